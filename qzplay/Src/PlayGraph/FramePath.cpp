@@ -27,8 +27,6 @@ constexpr int kMostThreads = 8;
 constexpr int kThreadsForLargePictures = 4;  // one thread alone may be too slow for them
 constexpr std::int64_t kLargePicture = 1920 * 1088;
 constexpr float kFastestRemembered = 2;
-constexpr int kLongestDelay = 64;  // in frames: sound waits no longer for a picture that never comes
-constexpr int kDelaysKnown = 25;   // pictures show how long the decoder keeps one back
 constexpr int kNoCodec = -1, kNoSound = -2;  // of a frame of sound
 constexpr int kLongestGap = 1000;            // ms between pictures that come with sound
 constexpr int kNextToPicture = 250;          // ms from sound to pictures that stand with it in the file
@@ -123,7 +121,7 @@ int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
 void CFramePath::SetConverting(bool converts) {
     if (std::exchange(isConverting_, converts) == converts) return;
     decoder_.Flush();
-    ForgetBefore(sequence_);
+    awaited_.Clear();
     OpenGap();
     if (converts) MakeWayToRecord();  // something may have been queued since the recording began
 }
@@ -298,10 +296,7 @@ void CFramePath::NoteFrame(const SP_FRAME_INFO& frame) {
     state_.frameRate = static_cast<int>(std::lround(state_.exactRate));
     state_.encodeType = frame.encodeType;
     seenPicture_ = true;
-    knowsOrder_ = knowsOrder_ || isWhole_;
-    const bool isBidirectional = frame.subType == VideoSubType::Bidirectional;
-    reorders_ = reorders_ || isBidirectional;
-    tellsDisplay_ = tellsDisplay_ || (isBidirectional && interval < 0 && interval > -kLongestGap);
+    awaited_.OnFrame(frame, interval, isWhole_);
     if (!jumps_.IsExpected())
         ++framesSinceJump_;  // while a jump is awaited the source reads on, and nothing is decoded
 }
@@ -311,8 +306,8 @@ void CFramePath::OnKeyFrame(const SP_FRAME_INFO& frame) {
     pipeline_.OnKeyFrame();
     // For fewer threads another decoder begins, which lacks what pictures of an open group need from the
     // group before. And backward play has to decode whole groups in time.
-    const bool keepsThreads =
-        (choice_.IsPlaying() || isWhole_) && (reorders_ || direction_ == PlayDirection::Backward);
+    const bool keepsThreads = (choice_.IsPlaying() || isWhole_) &&
+                              (awaited_.AreReordered() || direction_ == PlayDirection::Backward);
     threads_ = std::max(WantedThreads(frame), keepsThreads ? threads_ : 0);
     decoder_.SetLeastThreads(threads_);
     decoder_.SetLive(state_.openMode == OpenMode::RealTimeStream);
@@ -385,7 +380,7 @@ bool CFramePath::GivesWayToSound(const FrameNode& node) {
     if ((isLast ? fileSource_->GetFileTimeMs() : next.time) - node.time > kMostLeftOut) return false;
     if (!playMethod_.LeadBySound()) return false;
     // What waits for pictures that are in the decoder needs them no longer.
-    ReleaseSound(sequence_ - 1);
+    ReleaseSound(awaited_.Newest());
     return true;
 }
 
@@ -405,10 +400,9 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode, bool
         return 0;
     }
 
-    Slot& slot = slots_[static_cast<std::size_t>(input.reference->index)];
     const int intervals = std::min(check_.GetFrameGap(frame.number), 25);
-    slot = {node, input.reference, direction, mode, sequence_++, intervals, gap_.LeftOutBefore(), isTried};
-    forgetInput(slot.node.frame);
+    Slot& slot =
+        awaited_.Add({node, input.reference, direction, mode, intervals, gap_.LeftOutBefore(), isTried});
     check_.SetDecodedFrame(frame.number);
     lastDecoded_ = frame.number;
     lastNumber_ = node.number;
@@ -430,11 +424,11 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode, bool
             continue;
         }
         report(state_, StatisticKind::DecodeError, next < 0 ? next : picture.error);
-        QueueLost(direction, next < 0 ? slot : FailedSlot(picture));
+        QueueLost(direction, next < 0 ? slot : awaited_.OfFailed(picture));
     }
     HurryFirstPicture();
     // A frame without a picture holds up the sound no longer than one with.
-    ReleaseSound(result < 0 ? sequence_ - 1 : sequence_ - 1 - LongestDelay());
+    ReleaseSound(result < 0 ? awaited_.Newest() : awaited_.Overdue());
     return result;
 }
 
@@ -448,34 +442,23 @@ void CFramePath::HurryFirstPicture() {
 // Pictures are taken early only where they come out as they went in, which the frame behind a key frame
 // tells: else the decoder drops what should have come out before, or shows it broken.
 bool CFramePath::TakeEarly() {
-    reorders_ = reorders_ || (fileSource_ && fileSource_->Reorders());
+    if (fileSource_ && fileSource_->Reorders()) awaited_.Reorder();
     VideoDecodeOutput picture;
-    if (!knowsOrder_ || reorders_ || decoder_.GetFrameEarly(picture) <= 0) return false;
+    if (!awaited_.AreInOrder() || decoder_.GetFrameEarly(picture) <= 0) return false;
     OnPicture(picture);
     return true;
 }
 
-CFramePath::Slot& CFramePath::SlotOf(const VideoDecodeOutput& output) {
-    return slots_[static_cast<std::size_t>(std::clamp(output.poolIndex, 0, CRefFramePool::kCapacity - 1))];
-}
-
 void CFramePath::OnPicture(const VideoDecodeOutput& output) {
-    Slot& slot = SlotOf(output);
-    // Behind a lost key frame of a live stream some come later than ever: the next time sound won't wait for
-    // them.
-    const int delay = static_cast<int>(sequence_ - 1 - slot.sequence);
-    if (state_.openMode != OpenMode::RealTimeStream || delay <= LongestDelay())
-        longestDelay_ = std::max(longestDelay_, delay);
-    ++delays_;
-    // What was decoded before it and isn't out won't come: its time has passed.
-    if (slot.node.frame.subType != VideoSubType::Bidirectional) ForgetBefore(slot.sequence);
+    Slot& slot = awaited_.Of(output);
+    awaited_.OnPicture(slot, state_.openMode == OpenMode::RealTimeStream);
     if (slot.isTried) {
         newest_ = idOf(slot.node);
         cache_.Break();
         decoder_.ReleaseBuffer(output, false);
         return ReleaseSound(std::exchange(slot.sequence, -1));
     }
-    if (reorders_ && !tellsDisplay_) TakeStamp(slot);
+    awaited_.TakeStamp(slot);
     DecodedPicture picture{slot.node, output, nullptr, IntervalOf(slot)};
     if (slot.frame) picture.bytes = slot.frame->borrowed.share();
     const std::int64_t sequence = std::exchange(slot.sequence, -1);
@@ -525,31 +508,6 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     ReleaseSound(sequence);
 }
 
-// Frames may count their time in the order in which they stand in the file: where B pictures are among them,
-// that goes up and down. What comes out gets the earliest time that is still due. Those further apart are no
-// neighbours: a camera that connects again begins anew.
-void CFramePath::TakeStamp(Slot& slot) {
-    SP_FRAME_INFO& frame = slot.node.frame;
-    const double farthest = std::max<double>(kLongestGap, 16'000 / frameRateOf(frame));
-    for (Slot& other : slots_) {
-        const int later = other.sequence < 0 ? 0 : StampDifference(other.node.frame, frame);
-        if (later >= 0 || later < -farthest) continue;
-        std::swap(other.node.frame.timeStamp, frame.timeStamp);
-        std::swap(other.node.frame.time, frame.time);
-    }
-}
-
-// In frames: pictures that the decoder keeps back for longer than all before them won't come.
-int CFramePath::LongestDelay() const {
-    return delays_ < kDelaysKnown ? kLongestDelay : std::min(longestDelay_ + 2, kLongestDelay);
-}
-
-// Pictures of earlier frames are not to be expected any more.
-void CFramePath::ForgetBefore(std::int64_t sequence) {
-    for (Slot& slot : slots_)
-        if (slot.sequence < sequence) slot.sequence = -1;
-}
-
 void CFramePath::Remember(const DecodedPicture& picture, int direction) {
     if (!state_.isFile() || direction != PlayDirection::Forward || !picture.bytes) return;
     // At high speeds the cache takes a lot of memory and time, and nobody steps back to one of its pictures.
@@ -564,7 +522,7 @@ int CFramePath::IntervalOf(const Slot& slot) {
     const int number = slot.node.frame.number;
     // Pictures that were left out before the first one aren't missing.
     const int intervals = choice_.IsFirst(slot.sequence) ? 1
-                          : reorders_                    ? slot.intervals
+                          : awaited_.AreReordered()      ? slot.intervals
                                                          : check_.GetIntervalFactor(number);
     if (slot.node.frame.subType != VideoSubType::KeySmartLong) check_.SetShownFrame(number);
     const double interval = 1e6 / frameRateOf(slot.node.frame);
@@ -604,16 +562,9 @@ void CFramePath::QueueNothing(int direction, const FrameNode& node, int mode) {
     playMethod_.AddVideoFrame(direction, nullptr, node, state_.frameInterval(), 0);
 }
 
-// The frame that failed in a decoder that goes on. Some decoders can only name the oldest one.
-CFramePath::Slot& CFramePath::FailedSlot(const VideoDecodeOutput& output) {
-    if (output.poolIndex != kOldestFrame) return SlotOf(output);
-    const auto age = [](const Slot& slot) { return static_cast<std::uint64_t>(slot.sequence); };
-    return *std::ranges::min_element(slots_, {}, age);
-}
-
 void CFramePath::QueueLost(int direction, Slot& lost) {
     if (lost.sequence < 0) return;
-    if (reorders_ && !tellsDisplay_) TakeStamp(lost);
+    awaited_.TakeStamp(lost);
     lost.sequence = -1;
     QueueNothing(direction, lost.node, lost.mode);
 }
@@ -644,17 +595,17 @@ int CFramePath::DecodeAudio(int direction, FrameNode& node, int mode) {
     const bool isHeard = mode != FrameMode::Decode && (choice_.HasFirst() || !seenPicture_);
     if (!isHeard || direction != PlayDirection::Forward || jumps_.IsExpected()) return 1;
     // It would break off before the pictures come out that are still in the decoder.
-    if (sounds_.IsAwaited(sequence_ - 1) && playMethod_.IsSoundShort()) ReleaseSound(sequence_ - 1);
-    if (!sounds_.IsAwaited(sequence_ - 1)) {
+    if (sounds_.IsAwaited(awaited_.Newest()) && playMethod_.IsSoundShort()) ReleaseSound(awaited_.Newest());
+    if (!sounds_.IsAwaited(awaited_.Newest())) {
         QueueSound(node, sound);
         return 1;
     }
-    sounds_.Add(sequence_ - 1, node, sound);
+    sounds_.Add(awaited_.Newest(), node, sound);
     // Pictures are missing here: those before the gap come out now, and play goes on with the sound.
     if (StampDifference(frame.timeStamp, sounds_.Oldest().frame.timeStamp) > kLongestGap) {
         while (TakeEarly()) {
         }
-        ReleaseSound(sequence_ - 1);
+        ReleaseSound(awaited_.Newest());
     }
     return 1;
 }
@@ -711,7 +662,7 @@ void CFramePath::FlushFrame(int /*direction*/, int clear) {
 void CFramePath::OnDecoderClosing(int /*failed*/) {
     VideoDecodeOutput picture;
     while (decoder_.GetFrame(picture) > 0) OnPicture(picture);
-    ReleaseSound(sequence_ - 1);
+    ReleaseSound(awaited_.Newest());
 }
 
 void CFramePath::OnLatePicture(const VideoDecodeOutput& picture) { OnPicture(picture); }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <cstdint>
 #include <deque>
@@ -11,6 +10,7 @@
 #include "qzplay/Src/AudioRender/AudioRender.h"
 #include "qzplay/Src/Common/CheckFrame.h"
 #include "qzplay/Src/NetSource/INetFrame.h"
+#include "qzplay/Src/PlayGraph/AwaitedPictures.h"
 #include "qzplay/Src/PlayGraph/CallBackManager.h"
 #include "qzplay/Src/PlayGraph/FrameDropping.h"
 #include "qzplay/Src/PlayGraph/FrameGap.h"
@@ -107,17 +107,7 @@ private:
     // them. Threads cost time and memory: where play just goes on, one is enough again.
     static constexpr int kFramesInHurry = 250;
 
-    // A frame that the decoder has. Its picture comes out under the same pool index.
-    struct Slot {
-        FrameNode node;
-        RefFrame* frame = nullptr;
-        int direction = 0;
-        int mode = 0;
-        std::int64_t sequence = -1;  // -1 once its picture has come out
-        int intervals = 1;           // how long its picture stays
-        bool isBehindGap = false;    // pictures before it were left out
-        bool isTried = false;        // it is decoded to see how long that takes, and not shown
-    };
+    using Slot = CAwaitedPictures::Slot;
     // A frame that came while a jump was awaited. If the jump leads further on, or nowhere, the frame is
     // still needed.
     struct HeldFrame {
@@ -157,12 +147,7 @@ private:
     int DecodeFrame(int direction, const FrameNode& node, int mode, bool isTried = false);
     void HurryFirstPicture();
     bool TakeEarly();
-    Slot& SlotOf(const VideoDecodeOutput& output);
-    Slot& FailedSlot(const VideoDecodeOutput& output);
     void OnPicture(const VideoDecodeOutput& output);
-    void TakeStamp(Slot& slot);
-    int LongestDelay() const;
-    void ForgetBefore(std::int64_t sequence);
     void Remember(const DecodedPicture& picture, int direction);
     int IntervalOf(const Slot& slot);
     bool HasLeftGroup(int direction, int mode);
@@ -206,14 +191,9 @@ private:
     std::atomic<bool> keyFits_ = false;  // a picture has proved it
 
     // Only the source's thread uses what follows.
-    std::array<Slot, CRefFramePool::kCapacity> slots_;
-    std::int64_t sequence_ = 0;  // of the next frame to decode
-    bool reorders_ = false;      // pictures come out in another order than they went in
-    bool tellsDisplay_ = false;  // frames tell when they are shown, not when they are decoded
-    bool knowsOrder_ = false;    // a frame has come behind a key frame
+    CAwaitedPictures awaited_;
     int framesSinceJump_ = 0;
-    int delays_ = 0, longestDelay_ = 0;  // of pictures that came out since then, in frames
-    int threads_ = 0;                    // of the decoder
+    int threads_ = 0;  // of the decoder
     int direction_ = PlayDirection::Forward;
     CPictureChoice choice_;
     std::optional<PictureId> onScreen_;  // the picture with which play goes on, where that is shown already

@@ -15,7 +15,8 @@ void CFramePath::Rest() { jumps_.Rest(std::exchange(queuedAgain_, false)); }
 
 void CFramePath::Restart() {
     jumps_.Forget();
-    seenPicture_ = reorders_ = tellsDisplay_ = knowsOrder_ = false;
+    seenPicture_ = false;
+    awaited_.BeginStream();
     keyFits_ = false;
     decoder_.BeginStream();
     recorder_.NoteKeyFrame({});  // none of this stream has come
@@ -28,7 +29,7 @@ void CFramePath::BeginJump() {
     decoder_.Flush();
     held_.clear();
     positions_.clear();
-    for (Slot& slot : slots_) slot.sequence = -1;
+    awaited_.BeginJump();
     isWhole_ = false;
     gap_.Close();
     leavesOut_ = false;
@@ -36,8 +37,8 @@ void CFramePath::BeginJump() {
     soundBegan_.reset();
     lastNumber_ = -1;
     lastPicture_ = {};
-    framesSinceJump_ = delays_ = longestDelay_ = 0;
-    sounds_.Begin(sequence_);
+    framesSinceJump_ = 0;
+    sounds_.Begin(awaited_.Newest());
     check_.Reset();
     cache_.Break();
     isTrying_ = false;
@@ -49,7 +50,7 @@ void CFramePath::BeginJump() {
 
 void CFramePath::StartAfterJump() {
     const CJumpAgreement::Jump jump = jumps_.Begin();
-    for (Slot& slot : slots_) slot.isTried = false;
+    awaited_.ForgetTries();
     for (HeldFrame& held : held_) held.isTried = false;
     sounds_.Clear();
     choice_.Begin(jump.from);
@@ -113,13 +114,12 @@ bool CFramePath::QueueAgain(int number) {
 
 bool CFramePath::GoOn(int number) {
     if (!isWhole_ || !jumps_.CanGoOn() || decoder_.NeedsKeyFrame()) return false;
-    const auto inside = std::ranges::find_if(
-        slots_, [=](const Slot& slot) { return slot.sequence >= 0 && slot.node.number == number; });
+    const Slot* const inside = awaited_.Find(number);
     // Sound that has come with them is gone.
     if (number <= lastNumber_ && soundStamp_ && audioRender_.IsOpen()) return false;
-    if (number <= lastNumber_ && inside == slots_.end()) return QueueAgain(number);
+    if (number <= lastNumber_ && !inside) return QueueAgain(number);
     StartAfterJump();
-    if (inside != slots_.end()) choice_.BeginWith(inside->sequence);
+    if (inside) choice_.BeginWith(inside->sequence);
     for (HeldFrame& held : held_) held.mode = held.node.number < number ? FrameMode::Decode : FrameMode::Play;
     DecodeHeld();
     HurryFirstPicture();
