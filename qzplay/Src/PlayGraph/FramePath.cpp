@@ -252,8 +252,11 @@ int CFramePath::DecodeVideo(int direction, FrameNode& node, int mode) {
     const bool isStepped = state_.paused && isWhole_;
     if (mode == FrameMode::Play && choice_.IsPlaying() && !isStepped) {
         const bool isSkipped = IsSkipped(frame);
-        TryAll(frame);
-        if (isSkipped && isTrying_) {
+        if (beginsGroup(frame.subType)) {
+            const bool keysAlone = dropping_.KeyFramesOnly() && direction_ == PlayDirection::Forward;
+            possibleSpeed_.BeginGroup(keysAlone, platform::microseconds());
+        }
+        if (isSkipped && possibleSpeed_.IsTrying()) {
             isTried = leavesOut_ = true;
         } else if (isSkipped || GivesWayToSound(node)) {
             possibleSpeed_.Break();
@@ -324,7 +327,7 @@ int CFramePath::WantedThreads(const SP_FRAME_INFO& frame) const {
         const int ports = ShowsNothing() ? 1 : std::max(CPlayMethod::Playing(), 1);
         const int share = std::max(all / ports, 1);
         if (framesSinceJump_ < kFramesInHurry) return share;
-        if ((mode == DecodeMode::Everything || isTrying_) && speed > 4.01) return share;
+        if ((mode == DecodeMode::Everything || possibleSpeed_.IsTrying()) && speed > 4.01) return share;
         if (mode == DecodeMode::Adaptive && speed > 2.01) return share;
         if (mode == DecodeMode::AdaptiveToo && speed > 2.01) return std::max(share - 1, 1);
     }
@@ -347,18 +350,6 @@ bool CFramePath::IsSkipped(const SP_FRAME_INFO& frame) {
     const bool skipped = dropping_.Skips(frame, lastDecoded_, play);
     playMethod_.SetKeyFrameOnly(dropping_.KeyFramesOnly());
     return skipped;
-}
-
-// Where the computer was too slow for all pictures, groups are decoded whole now and then, as fast as all of
-// them would have to be. Enough key frames are queued meanwhile. All ports do it at the same time, for they
-// share the processors.
-void CFramePath::TryAll(const SP_FRAME_INFO& frame) {
-    constexpr std::int64_t kEvery = 8'000'000, kLong = 2'000'000;
-    if (!beginsGroup(frame.subType)) return;
-    const bool isUnknown = possibleSpeed_.Get() == 0;
-    const bool tries = (isUnknown || platform::microseconds() % kEvery < kLong) &&
-                       dropping_.KeyFramesOnly() && direction_ == PlayDirection::Forward;
-    if (std::exchange(isTrying_, tries) && (isUnknown || !tries)) possibleSpeed_.End();
 }
 
 // The sound of a file stands behind the pictures of its time, and is heard with them: where these are late

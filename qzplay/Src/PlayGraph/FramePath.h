@@ -141,7 +141,6 @@ private:
     void NoteFrame(const SP_FRAME_INFO& frame);
     void OnKeyFrame(const SP_FRAME_INFO& frame);
     bool IsSkipped(const SP_FRAME_INFO& frame);
-    void TryAll(const SP_FRAME_INFO& frame);
     bool GivesWayToSound(const FrameNode& node);
     int WantedThreads(const SP_FRAME_INFO& frame) const;
     int DecodeFrame(int direction, const FrameNode& node, int mode, bool isTried = false);
@@ -216,8 +215,7 @@ private:
     bool isConverting_ = false;  // frames go into a file instead
     bool lacksFrames_ = false;   // before the next one
     CPossibleSpeed possibleSpeed_;
-    bool isTrying_ = false;  // all pictures of the group, where only its key frame is shown
-    bool isWhole_ = false;   // the decoder has had every frame of the group so far
+    bool isWhole_ = false;  // the decoder has had every frame of the group so far
     CFrameGap gap_;
 };
 

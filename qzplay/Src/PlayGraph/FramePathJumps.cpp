@@ -41,8 +41,7 @@ void CFramePath::BeginJump() {
     sounds_.Begin(awaited_.Newest());
     check_.Reset();
     cache_.Break();
-    isTrying_ = false;
-    possibleSpeed_.Break();
+    possibleSpeed_.BeginJump();
     const int direction = playMethod_.GetDirection();
     if (std::exchange(direction_, direction) != direction) playMethod_.SetPoolForDirection();
     StartAfterJump();
