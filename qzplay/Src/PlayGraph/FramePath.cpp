@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <thread>
 #include <utility>
 
@@ -27,10 +26,7 @@ constexpr int kMostThreads = 8;
 constexpr int kThreadsForLargePictures = 4;  // one thread alone may be too slow for them
 constexpr std::int64_t kLargePicture = 1920 * 1088;
 constexpr float kFastestRemembered = 2;
-constexpr int kNoCodec = -1, kNoSound = -2;  // of a frame of sound
-constexpr int kLongestGap = 1000;            // ms between pictures that come with sound
-constexpr int kNextToPicture = 250;          // ms from sound to pictures that stand with it in the file
-constexpr int kPosition = 10;                // sub type of data: where the recorder was
+constexpr int kPosition = 10;  // sub type of data: where the recorder was
 
 void report(const PlayState& state, int kind, std::int64_t value) {
     MessageDispatcher::GetInstance().Report(state.port, kind, static_cast<int>(value));
@@ -49,7 +45,8 @@ CFramePath::CFramePath(const Stages& stages)
       pipeline_(stages.pipeline),
       recorder_(stages.recorder),
       preRecord_(stages.preRecord),
-      decoder_(playMethod_, this) {}
+      decoder_(playMethod_, this),
+      sound_(state_, jumps_, callBacks_, playMethod_) {}
 
 void CFramePath::OnRawData(const std::uint8_t* data, int length) {
     if (recorder_.Input() == RecordInput::Bytes && length > 0)
@@ -177,7 +174,8 @@ int CFramePath::Convert(int direction, FrameNode& node, int mode) {
         return result;
     }
     AudioDecodeOutput sound;
-    const bool isDecoded = frame.type == FrameType::Audio && DecodeSound(frame, sound) != kNoCodec;
+    const bool isDecoded =
+        frame.type == FrameType::Audio && sound_.Decode(frame, sound) != CSoundPath::kNoCodec;
     return recorder_.Write(frame, nullptr, isDecoded ? &sound : nullptr);
 }
 
@@ -298,7 +296,7 @@ void CFramePath::NoteFrame(const SP_FRAME_INFO& frame) {
     state_.exactRate = frameRateOf(frame);
     state_.frameRate = static_cast<int>(std::lround(state_.exactRate));
     state_.encodeType = frame.encodeType;
-    seenPicture_ = true;
+    sound_.OnVideoFrame();
     awaited_.OnFrame(frame, interval, isWhole_);
     if (!jumps_.IsExpected())
         ++framesSinceJump_;  // while a jump is awaited the source reads on, and nothing is decoded
@@ -357,12 +355,9 @@ bool CFramePath::IsSkipped(const SP_FRAME_INFO& frame) {
 // breaks off or stands further behind. Where the picture would stand still for too long, sound gathers again
 // instead.
 bool CFramePath::GivesWayToSound(const FrameNode& node) {
-    constexpr int kMostLeftOut = 3'800, kGap = 1'000;  // ms
-    const SP_FRAME_INFO& frame = node.frame;
-    if (soundBegan_ && StampDifference(frame.timeStamp, *soundBegan_) >= kGap) soundBegan_.reset();
-    if (gap_.IsOpen() || beginsGroup(frame.subType) || !state_.isFile() || !soundStamp_ || soundBegan_ ||
-        std::abs(StampDifference(frame.timeStamp, *soundStamp_)) > kNextToPicture)
-        return false;
+    constexpr int kMostLeftOut = 3'800;  // ms
+    const bool hasSound = sound_.StandsBeside(node.frame);
+    if (gap_.IsOpen() || beginsGroup(node.frame.subType) || !state_.isFile() || !hasSound) return false;
     if (!playMethod_.IsSoundShort()) return false;
     FrameNode next;
     const bool isFound = fileSource_->GetNextKeyFramePos(node.number, SeekKind::Frame, &next);
@@ -371,7 +366,7 @@ bool CFramePath::GivesWayToSound(const FrameNode& node) {
     if ((isLast ? fileSource_->GetFileTimeMs() : next.time) - node.time > kMostLeftOut) return false;
     if (!playMethod_.LeadBySound()) return false;
     // What waits for pictures that are in the decoder needs them no longer.
-    ReleaseSound(awaited_.Newest());
+    sound_.Release(awaited_.Newest());
     return true;
 }
 
@@ -419,7 +414,7 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode, bool
     }
     HurryFirstPicture();
     // A frame without a picture holds up the sound no longer than one with.
-    ReleaseSound(result < 0 ? awaited_.Newest() : awaited_.Overdue());
+    sound_.Release(result < 0 ? awaited_.Newest() : awaited_.Overdue());
     return result;
 }
 
@@ -447,7 +442,7 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
         newest_ = idOf(slot.node);
         cache_.Break();
         decoder_.ReleaseBuffer(output, false);
-        return ReleaseSound(std::exchange(slot.sequence, -1));
+        return sound_.Release(std::exchange(slot.sequence, -1));
     }
     awaited_.TakeStamp(slot);
     DecodedPicture picture{slot.node, output, nullptr, IntervalOf(slot)};
@@ -456,11 +451,11 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     newest_ = idOf(slot.node);
     if (output.error < 0) report(state_, StatisticKind::DecodeError, output.error);
     if (output.error >= 0 && (slot.node.frame.encryption.method != 0 || isKeyFrame(slot.node.frame)))
-        keyFits_ = true;
+        sound_.OnKeyFits();
     if (slot.node.frame.hasHole) {
         decoder_.ReleaseBuffer(output, false);
         if (!jumps_.IsExpected()) QueueNothing(slot.direction, slot.node, slot.mode);
-        return ReleaseSound(sequence);
+        return sound_.Release(sequence);
     }
     const bool isShown =
         choice_.IsShown({sequence, idOf(slot.node), slot.node.frame.subType, slot.direction, slot.mode});
@@ -482,10 +477,7 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
                             luma + std::ptrdiff_t{picture.picture.strides[0]} * picture.picture.heights[0]);
     }
     callBacks_.OnVideoDecoded(picture.picture, picture.node.frame);
-    // Live sound that waited for pictures which never came isn't late: it belongs before the next one.
-    const int apart =
-        StampDifference(picture.node.frame.timeStamp, std::exchange(outStamp_, picture.node.frame.timeStamp));
-    if (state_.openMode == OpenMode::RealTimeStream && apart > kNextToPicture) ReleaseSound(sequence - 1);
+    sound_.OnPicture(picture.node.frame, sequence);
     if (isConverting_) {
         recorder_.Write(picture.node.frame, &picture.picture);
         decoder_.ReleaseBuffer(picture.picture, false);
@@ -496,7 +488,7 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
         Queue(slot.direction, picture);
     else
         decoder_.ReleaseBuffer(picture.picture, false);
-    ReleaseSound(sequence);
+    sound_.Release(sequence);
 }
 
 void CFramePath::Remember(const DecodedPicture& picture, int direction) {
@@ -560,61 +552,18 @@ void CFramePath::QueueLost(int direction, Slot& lost) {
     QueueNothing(direction, lost.node, lost.mode);
 }
 
-// Results are those of CAudioDecode::Decode.
-int CFramePath::DecodeSound(SP_FRAME_INFO& frame, AudioDecodeOutput& sound) {
-    if (frame.status != FrameStatus::Ok) {
-        QZ_LOG(kLog, LogLevel::Error, "DecodeAudio failed. Error nFrameValid:%d\n", frame.status);
-        return kNoSound;
-    }
-    if (frame.sampleRate <= 0 || frame.bitsPerSample <= 0 || frame.channels <= 0) {
-        QZ_LOG(kLog, LogLevel::Error, "DecodeAudio failed. encode param is invalid.\n");
-        return kNoSound;
-    }
-    state_.audioChannels = frame.channels;
-    const int result = audioDecoder_.Decode(frame, sound);
-    if (result >= 0) callBacks_.OnAudioDecoded(sound, frame);
-    return result;
-}
-
 int CFramePath::DecodeAudio(int direction, FrameNode& node, int mode) {
-    const SP_FRAME_INFO& frame = node.frame;
     AudioDecodeOutput sound;
-    const auto before = std::exchange(soundStamp_, frame.timeStamp);
-    if (before && std::abs(StampDifference(frame.timeStamp, *before)) > kNextToPicture)
-        soundBegan_ = soundStamp_;
-    if (DecodeSound(node.frame, sound) < 0) return -1;
-    const bool isHeard = mode != FrameMode::Decode && (choice_.HasFirst() || !seenPicture_);
+    sound_.OnFrame(node.frame);
+    if (sound_.Decode(node.frame, sound) < 0) return -1;
+    const bool isHeard = mode != FrameMode::Decode && (choice_.HasFirst() || sound_.IsAlone());
     if (!isHeard || direction != PlayDirection::Forward || jumps_.IsExpected()) return 1;
-    // It would break off before the pictures come out that are still in the decoder.
-    if (sounds_.IsAwaited(awaited_.Newest()) && playMethod_.IsSoundShort()) ReleaseSound(awaited_.Newest());
-    if (!sounds_.IsAwaited(awaited_.Newest())) {
-        QueueSound(node, sound);
-        return 1;
-    }
-    sounds_.Add(awaited_.Newest(), node, sound);
+    if (sound_.Play(node, sound, awaited_.Newest())) return 1;
     // Pictures are missing here: those before the gap come out now, and play goes on with the sound.
-    if (StampDifference(frame.timeStamp, sounds_.Oldest().frame.timeStamp) > kLongestGap) {
-        while (TakeEarly()) {
-        }
-        ReleaseSound(awaited_.Newest());
+    while (TakeEarly()) {
     }
+    sound_.Release(awaited_.Newest());
     return 1;
-}
-
-void CFramePath::ReleaseSound(std::int64_t sequence) {
-    sounds_.Release(sequence, [this](const FrameNode& node, const AudioDecodeOutput& sound) {
-        if (!jumps_.IsExpected()) QueueSound(node, sound);
-    });
-}
-
-// A wrong key makes loud noise of sound, and the frames needn't tell that it is wrong. Pictures can: sound is
-// silent until one of them was decoded without a fault. Records of sound alone have none, and where key
-// frames aren't encrypted pictures tell nothing.
-void CFramePath::QueueSound(const FrameNode& node, const AudioDecodeOutput& sound) {
-    const bool hasPictures = seenPicture_ || (state_.isFile() && fileSource_->GetFrameCount() > 0);
-    if (node.frame.encryption.method != 0 && hasPictures && !keyFits_)
-        std::memset(sound.pcm, 0, static_cast<std::size_t>(sound.length));
-    playMethod_.AddAudioFrame(PlayDirection::Forward, node, &sound, 0);
 }
 
 void CFramePath::OnFlush(int direction, FrameNode& end, int clear) {
@@ -626,10 +575,10 @@ void CFramePath::OnFlush(int direction, FrameNode& end, int clear) {
     if (!clear && jumps_.IsExpected()) return;
     FlushFrame(direction, clear);
     if (clear || jumps_.IsExpected()) return;
-    if (seenPicture_)
-        playMethod_.AddVideoFrame(direction, nullptr, end, 0, 1);
-    else
+    if (sound_.IsAlone())
         playMethod_.AddAudioFrame(direction, end, nullptr, 1);
+    else
+        playMethod_.AddVideoFrame(direction, nullptr, end, 0, 1);
     jumps_.End();
 }
 
@@ -639,7 +588,7 @@ void CFramePath::Reset() {
 }
 
 void CFramePath::FlushDecoders() {
-    audioDecoder_.Close();
+    sound_.CloseDecoder();
     decoder_.Flush();
 }
 
@@ -653,7 +602,7 @@ void CFramePath::FlushFrame(int /*direction*/, int clear) {
 void CFramePath::OnDecoderClosing(int /*failed*/) {
     VideoDecodeOutput picture;
     while (decoder_.GetFrame(picture) > 0) OnPicture(picture);
-    ReleaseSound(awaited_.Newest());
+    sound_.Release(awaited_.Newest());
 }
 
 void CFramePath::OnLatePicture(const VideoDecodeOutput& picture) { OnPicture(picture); }

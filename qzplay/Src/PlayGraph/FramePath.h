@@ -6,7 +6,6 @@
 #include <optional>
 #include <vector>
 
-#include "qzplay/Src/AudioDecode/AudioDecode.h"
 #include "qzplay/Src/AudioRender/AudioRender.h"
 #include "qzplay/Src/Common/CheckFrame.h"
 #include "qzplay/Src/NetSource/INetFrame.h"
@@ -21,7 +20,7 @@
 #include "qzplay/Src/PlayGraph/PicturePipeline.h"
 #include "qzplay/Src/PlayGraph/PlayState.h"
 #include "qzplay/Src/PlayGraph/PossibleSpeed.h"
-#include "qzplay/Src/PlayGraph/WaitingSound.h"
+#include "qzplay/Src/PlayGraph/SoundPath.h"
 #include "qzplay/Src/PlayMethod/PlayMethod.h"
 #include "qzplay/Src/VideoDecode/VideoDecode.h"
 #include "security/SecurityKey.h"
@@ -55,7 +54,7 @@ public:
     CVideoDecode& Decoder() { return decoder_; }
     SecurityKey& Key() { return key_; }
     // Another one was set, here or at the sources.
-    void OnNewKey() { keyFits_ = false; }
+    void OnNewKey() { sound_.OnNewKey(); }
 
     // Begins anew, while no source runs.
     void Restart();
@@ -86,6 +85,7 @@ public:
     void SetSources(CNetStreamSource* net, const CFileStreamSource* file) {
         netSource_ = net;
         fileSource_ = file;
+        sound_.SetFile(file);
     }
 
     // On the source's thread.
@@ -153,11 +153,7 @@ private:
     void Queue(int direction, const DecodedPicture& picture);
     void QueueNothing(int direction, const FrameNode& node, int mode);
     void QueueLost(int direction, Slot& lost);
-
-    int DecodeSound(SP_FRAME_INFO& frame, AudioDecodeOutput& sound);
     int DecodeAudio(int direction, FrameNode& node, int mode);
-    void ReleaseSound(std::int64_t sequence);
-    void QueueSound(const FrameNode& node, const AudioDecodeOutput& sound);
 
     // FramePathJumps.cpp
     void BeginJump();
@@ -181,24 +177,21 @@ private:
     const CFileStreamSource* fileSource_ = nullptr;
 
     CVideoDecode decoder_;
-    CAudioDecode audioDecoder_;
     SecurityKey key_;
     HookDecryptor hooks_;
 
     std::atomic<unsigned> dealt_ = 0;
     std::atomic<bool> leavesOut_ = false;
-    std::atomic<bool> keyFits_ = false;  // a picture has proved it
 
     // Only the source's thread uses what follows.
     CAwaitedPictures awaited_;
+    CSoundPath sound_;
     int framesSinceJump_ = 0;
     int threads_ = 0;  // of the decoder
     int direction_ = PlayDirection::Forward;
     CPictureChoice choice_;
     std::optional<PictureId> onScreen_;  // the picture with which play goes on, where that is shown already
-    CWaitingSound sounds_;
     bool queuedAgain_ = false;
-    bool seenPicture_ = false;
     CCheckFrame check_;
     int lastDecoded_ = -1;   // number in the stream
     int lastNumber_ = -1;    // the same frame's in the file
@@ -206,10 +199,6 @@ private:
     int lastKey_ = -1;       // that of its key frame
     PictureId newest_;       // the last picture that came out
     std::uint32_t lastStamp_ = 0;
-    std::uint32_t outStamp_ = 0;  // of the last picture that came out
-    // Of the last sound since play got here, and of the first one behind a gap in it that is less than a
-    // second ago.
-    std::optional<std::uint32_t> soundStamp_, soundBegan_;
     std::deque<HeldFrame> held_;
     std::vector<HeldPosition> positions_;
     bool isConverting_ = false;  // frames go into a file instead

@@ -15,9 +15,8 @@ void CFramePath::Rest() { jumps_.Rest(std::exchange(queuedAgain_, false)); }
 
 void CFramePath::Restart() {
     jumps_.Forget();
-    seenPicture_ = false;
     awaited_.BeginStream();
-    keyFits_ = false;
+    sound_.BeginStream();
     decoder_.BeginStream();
     recorder_.NoteKeyFrame({});  // none of this stream has come
     BeginJump();
@@ -33,12 +32,10 @@ void CFramePath::BeginJump() {
     isWhole_ = false;
     gap_.Close();
     leavesOut_ = false;
-    soundStamp_.reset();
-    soundBegan_.reset();
     lastNumber_ = -1;
     lastPicture_ = {};
     framesSinceJump_ = 0;
-    sounds_.Begin(awaited_.Newest());
+    sound_.BeginJump(awaited_.Newest());
     check_.Reset();
     cache_.Break();
     possibleSpeed_.BeginJump();
@@ -51,7 +48,7 @@ void CFramePath::StartAfterJump() {
     const CJumpAgreement::Jump jump = jumps_.Begin();
     awaited_.ForgetTries();
     for (HeldFrame& held : held_) held.isTried = false;
-    sounds_.Clear();
+    sound_.Clear();
     choice_.Begin(jump.from);
     onScreen_ = jump.isOnScreen ? jump.from : std::nullopt;
     queuedAgain_ = false;
@@ -115,7 +112,7 @@ bool CFramePath::GoOn(int number) {
     if (!isWhole_ || !jumps_.CanGoOn() || decoder_.NeedsKeyFrame()) return false;
     const Slot* const inside = awaited_.Find(number);
     // Sound that has come with them is gone.
-    if (number <= lastNumber_ && soundStamp_ && audioRender_.IsOpen()) return false;
+    if (number <= lastNumber_ && sound_.HasCome() && audioRender_.IsOpen()) return false;
     if (number <= lastNumber_ && !inside) return QueueAgain(number);
     StartAfterJump();
     if (inside) choice_.BeginWith(inside->sequence);
