@@ -184,28 +184,36 @@ private:
     std::atomic<bool> leavesOut_ = false;
 
     // Only the source's thread uses what follows.
-    CAwaitedPictures awaited_;
     CSoundPath sound_;
+    std::vector<HeldPosition> positions_;
+    bool isConverting_ = false;  // frames go into a file instead
+    bool lacksFrames_ = false;   // before the next one
+
+    // Which frames are decoded, and how fast.
+    int direction_ = PlayDirection::Forward;
+    CFrameGap gap_;
+    bool isWhole_ = false;  // the decoder has had every frame of the group so far
+    CPossibleSpeed possibleSpeed_;
     int framesSinceJump_ = 0;
     int threads_ = 0;  // of the decoder
-    int direction_ = PlayDirection::Forward;
-    CPictureChoice choice_;
-    std::optional<PictureId> onScreen_;  // the picture with which play goes on, where that is shown already
-    bool queuedAgain_ = false;
-    CCheckFrame check_;
+
+    // The last frame that came, and the last one that went into the decoder.
+    std::uint32_t lastStamp_ = 0;
     int lastDecoded_ = -1;   // number in the stream
     int lastNumber_ = -1;    // the same frame's in the file
     PictureId lastPicture_;  // the same frame
     int lastKey_ = -1;       // that of its key frame
-    PictureId newest_;       // the last picture that came out
-    std::uint32_t lastStamp_ = 0;
+
+    // Which pictures come out, which of them are shown, and for how long.
+    CAwaitedPictures awaited_;
+    CPictureChoice choice_;
+    CCheckFrame check_;
+    PictureId newest_;  // the last picture that came out
+
+    // What a jump leaves to be done, see FramePathJumps.cpp.
     std::deque<HeldFrame> held_;
-    std::vector<HeldPosition> positions_;
-    bool isConverting_ = false;  // frames go into a file instead
-    bool lacksFrames_ = false;   // before the next one
-    CPossibleSpeed possibleSpeed_;
-    bool isWhole_ = false;  // the decoder has had every frame of the group so far
-    CFrameGap gap_;
+    std::optional<PictureId> onScreen_;  // the picture with which play goes on, where that is shown already
+    bool queuedAgain_ = false;
 };
 
 }  // namespace qzplay
