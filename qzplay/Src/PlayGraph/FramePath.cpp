@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <thread>
 #include <utility>
 
@@ -27,12 +26,7 @@ constexpr int kMostThreads = 8;
 constexpr int kThreadsForLargePictures = 4;  // one thread alone may be too slow for them
 constexpr std::int64_t kLargePicture = 1920 * 1088;
 constexpr float kFastestRemembered = 2;
-constexpr int kLongestDelay = 64;  // in frames: sound waits no longer for a picture that never comes
-constexpr int kDelaysKnown = 25;   // pictures show how long the decoder keeps one back
-constexpr int kNoCodec = -1, kNoSound = -2;  // of a frame of sound
-constexpr int kLongestGap = 1000;            // ms between pictures that come with sound
-constexpr int kNextToPicture = 250;          // ms from sound to pictures that stand with it in the file
-constexpr int kPosition = 10;                // sub type of data: where the recorder was
+constexpr int kPosition = 10;  // sub type of data: where the recorder was
 
 void report(const PlayState& state, int kind, std::int64_t value) {
     MessageDispatcher::GetInstance().Report(state.port, kind, static_cast<int>(value));
@@ -51,7 +45,8 @@ CFramePath::CFramePath(const Stages& stages)
       pipeline_(stages.pipeline),
       recorder_(stages.recorder),
       preRecord_(stages.preRecord),
-      decoder_(playMethod_, this) {}
+      decoder_(playMethod_, this),
+      sound_(state_, jumps_, callBacks_, playMethod_) {}
 
 void CFramePath::OnRawData(const std::uint8_t* data, int length) {
     if (recorder_.Input() == RecordInput::Bytes && length > 0)
@@ -123,7 +118,7 @@ int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
 void CFramePath::SetConverting(bool converts) {
     if (std::exchange(isConverting_, converts) == converts) return;
     decoder_.Flush();
-    ForgetBefore(sequence_);
+    awaited_.Clear();
     OpenGap();
     if (converts) MakeWayToRecord();  // something may have been queued since the recording began
 }
@@ -179,7 +174,8 @@ int CFramePath::Convert(int direction, FrameNode& node, int mode) {
         return result;
     }
     AudioDecodeOutput sound;
-    const bool isDecoded = frame.type == FrameType::Audio && DecodeSound(frame, sound) != kNoCodec;
+    const bool isDecoded =
+        frame.type == FrameType::Audio && sound_.Decode(frame, sound) != CSoundPath::kNoCodec;
     return recorder_.Write(frame, nullptr, isDecoded ? &sound : nullptr);
 }
 
@@ -249,14 +245,17 @@ int CFramePath::DecodeVideo(int direction, FrameNode& node, int mode) {
     HeedHole(node);
     if (frame.status == FrameStatus::NumberGap) return -1;  // the next picture takes that time, too
     NoteFrame(frame);
-    isTried_ = false;
+    bool isTried = false;
     // While paused every picture that can be decoded counts.
     const bool isStepped = state_.paused && isWhole_;
     if (mode == FrameMode::Play && choice_.IsPlaying() && !isStepped) {
         const bool isSkipped = IsSkipped(frame);
-        TryAll(frame);
-        if (isSkipped && isTrying_) {
-            isTried_ = leavesOut_ = true;
+        if (beginsGroup(frame.subType)) {
+            const bool keysAlone = dropping_.KeyFramesOnly() && direction_ == PlayDirection::Forward;
+            possibleSpeed_.BeginGroup(keysAlone, platform::microseconds());
+        }
+        if (isSkipped && possibleSpeed_.IsTrying()) {
+            isTried = leavesOut_ = true;
         } else if (isSkipped || GivesWayToSound(node)) {
             possibleSpeed_.Break();
             OpenGap();
@@ -276,7 +275,7 @@ int CFramePath::DecodeVideo(int direction, FrameNode& node, int mode) {
     if (choice_.IsPlaying() && direction == PlayDirection::Forward) Rest();
     if (!jumps_.IsExpected()) DecodeHeld();
     if (isKeyFrame(frame)) OnKeyFrame(frame);
-    const int result = DecodeFrame(direction, node, mode);
+    const int result = DecodeFrame(direction, node, mode, isTried);
     QZ_LOG(kLog, LogLevel::Debug, "DecodeFrame port:%d, [OUT]FrameID:%d, nRet:%d\n", state_.port,
            frame.number, result);
     if (result < 0 && playMethod_.IsStarted())
@@ -297,11 +296,8 @@ void CFramePath::NoteFrame(const SP_FRAME_INFO& frame) {
     state_.exactRate = frameRateOf(frame);
     state_.frameRate = static_cast<int>(std::lround(state_.exactRate));
     state_.encodeType = frame.encodeType;
-    seenPicture_ = true;
-    knowsOrder_ = knowsOrder_ || isWhole_;
-    const bool isBidirectional = frame.subType == VideoSubType::Bidirectional;
-    reorders_ = reorders_ || isBidirectional;
-    tellsDisplay_ = tellsDisplay_ || (isBidirectional && interval < 0 && interval > -kLongestGap);
+    sound_.OnVideoFrame();
+    awaited_.OnFrame(frame, interval, isWhole_);
     if (!jumps_.IsExpected())
         ++framesSinceJump_;  // while a jump is awaited the source reads on, and nothing is decoded
 }
@@ -311,8 +307,8 @@ void CFramePath::OnKeyFrame(const SP_FRAME_INFO& frame) {
     pipeline_.OnKeyFrame();
     // For fewer threads another decoder begins, which lacks what pictures of an open group need from the
     // group before. And backward play has to decode whole groups in time.
-    const bool keepsThreads =
-        (choice_.IsPlaying() || isWhole_) && (reorders_ || direction_ == PlayDirection::Backward);
+    const bool keepsThreads = (choice_.IsPlaying() || isWhole_) &&
+                              (awaited_.AreReordered() || direction_ == PlayDirection::Backward);
     threads_ = std::max(WantedThreads(frame), keepsThreads ? threads_ : 0);
     decoder_.SetLeastThreads(threads_);
     decoder_.SetLive(state_.openMode == OpenMode::RealTimeStream);
@@ -329,7 +325,7 @@ int CFramePath::WantedThreads(const SP_FRAME_INFO& frame) const {
         const int ports = ShowsNothing() ? 1 : std::max(CPlayMethod::Playing(), 1);
         const int share = std::max(all / ports, 1);
         if (framesSinceJump_ < kFramesInHurry) return share;
-        if ((mode == DecodeMode::Everything || isTrying_) && speed > 4.01) return share;
+        if ((mode == DecodeMode::Everything || possibleSpeed_.IsTrying()) && speed > 4.01) return share;
         if (mode == DecodeMode::Adaptive && speed > 2.01) return share;
         if (mode == DecodeMode::AdaptiveToo && speed > 2.01) return std::max(share - 1, 1);
     }
@@ -354,29 +350,14 @@ bool CFramePath::IsSkipped(const SP_FRAME_INFO& frame) {
     return skipped;
 }
 
-// Where the computer was too slow for all pictures, groups are decoded whole now and then, as fast as all of
-// them would have to be. Enough key frames are queued meanwhile. All ports do it at the same time, for they
-// share the processors.
-void CFramePath::TryAll(const SP_FRAME_INFO& frame) {
-    constexpr std::int64_t kEvery = 8'000'000, kLong = 2'000'000;
-    if (!beginsGroup(frame.subType)) return;
-    const bool isUnknown = possibleSpeed_.Get() == 0;
-    const bool tries = (isUnknown || platform::microseconds() % kEvery < kLong) &&
-                       dropping_.KeyFramesOnly() && direction_ == PlayDirection::Forward;
-    if (std::exchange(isTrying_, tries) && (isUnknown || !tries)) possibleSpeed_.End();
-}
-
 // The sound of a file stands behind the pictures of its time, and is heard with them: where these are late
 // the rest of their group is left out. That is for the sound that comes with them, and not for one that
 // breaks off or stands further behind. Where the picture would stand still for too long, sound gathers again
 // instead.
 bool CFramePath::GivesWayToSound(const FrameNode& node) {
-    constexpr int kMostLeftOut = 3'800, kGap = 1'000;  // ms
-    const SP_FRAME_INFO& frame = node.frame;
-    if (soundBegan_ && StampDifference(frame.timeStamp, *soundBegan_) >= kGap) soundBegan_.reset();
-    if (gap_.IsOpen() || beginsGroup(frame.subType) || !state_.isFile() || !soundStamp_ || soundBegan_ ||
-        std::abs(StampDifference(frame.timeStamp, *soundStamp_)) > kNextToPicture)
-        return false;
+    constexpr int kMostLeftOut = 3'800;  // ms
+    const bool hasSound = sound_.StandsBeside(node.frame);
+    if (gap_.IsOpen() || beginsGroup(node.frame.subType) || !state_.isFile() || !hasSound) return false;
     if (!playMethod_.IsSoundShort()) return false;
     FrameNode next;
     const bool isFound = fileSource_->GetNextKeyFramePos(node.number, SeekKind::Frame, &next);
@@ -385,11 +366,11 @@ bool CFramePath::GivesWayToSound(const FrameNode& node) {
     if ((isLast ? fileSource_->GetFileTimeMs() : next.time) - node.time > kMostLeftOut) return false;
     if (!playMethod_.LeadBySound()) return false;
     // What waits for pictures that are in the decoder needs them no longer.
-    ReleaseSound(sequence_ - 1);
+    sound_.Release(awaited_.Newest());
     return true;
 }
 
-int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
+int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode, bool isTried) {
     const SP_FRAME_INFO& frame = node.frame;
     VideoDecodeInput input;
     input.payload = frame.payload;
@@ -401,14 +382,13 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
         return -1;
     }
     if (jumps_.IsExpected()) {  // this thread waited for room that only the jump has made
-        Hold(node, mode);
+        Hold(node, mode, isTried);
         return 0;
     }
 
-    Slot& slot = slots_[static_cast<std::size_t>(input.reference->index)];
     const int intervals = std::min(check_.GetFrameGap(frame.number), 25);
-    slot = {node, input.reference, direction, mode, sequence_++, intervals, gap_.LeftOutBefore(), isTried_};
-    forgetInput(slot.node.frame);
+    Slot& slot =
+        awaited_.Add({node, input.reference, direction, mode, intervals, gap_.LeftOutBefore(), isTried});
     check_.SetDecodedFrame(frame.number);
     lastDecoded_ = frame.number;
     lastNumber_ = node.number;
@@ -430,11 +410,11 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
             continue;
         }
         report(state_, StatisticKind::DecodeError, next < 0 ? next : picture.error);
-        QueueLost(direction, next < 0 ? slot : FailedSlot(picture));
+        QueueLost(direction, next < 0 ? slot : awaited_.OfFailed(picture));
     }
     HurryFirstPicture();
     // A frame without a picture holds up the sound no longer than one with.
-    ReleaseSound(result < 0 ? sequence_ - 1 : sequence_ - 1 - LongestDelay());
+    sound_.Release(result < 0 ? awaited_.Newest() : awaited_.Overdue());
     return result;
 }
 
@@ -448,45 +428,34 @@ void CFramePath::HurryFirstPicture() {
 // Pictures are taken early only where they come out as they went in, which the frame behind a key frame
 // tells: else the decoder drops what should have come out before, or shows it broken.
 bool CFramePath::TakeEarly() {
-    reorders_ = reorders_ || (fileSource_ && fileSource_->Reorders());
+    if (fileSource_ && fileSource_->Reorders()) awaited_.Reorder();
     VideoDecodeOutput picture;
-    if (!knowsOrder_ || reorders_ || decoder_.GetFrameEarly(picture) <= 0) return false;
+    if (!awaited_.AreInOrder() || decoder_.GetFrameEarly(picture) <= 0) return false;
     OnPicture(picture);
     return true;
 }
 
-CFramePath::Slot& CFramePath::SlotOf(const VideoDecodeOutput& output) {
-    return slots_[static_cast<std::size_t>(std::clamp(output.poolIndex, 0, CRefFramePool::kCapacity - 1))];
-}
-
 void CFramePath::OnPicture(const VideoDecodeOutput& output) {
-    Slot& slot = SlotOf(output);
-    // Behind a lost key frame of a live stream some come later than ever: the next time sound won't wait for
-    // them.
-    const int delay = static_cast<int>(sequence_ - 1 - slot.sequence);
-    if (state_.openMode != OpenMode::RealTimeStream || delay <= LongestDelay())
-        longestDelay_ = std::max(longestDelay_, delay);
-    ++delays_;
-    // What was decoded before it and isn't out won't come: its time has passed.
-    if (slot.node.frame.subType != VideoSubType::Bidirectional) ForgetBefore(slot.sequence);
+    Slot& slot = awaited_.Of(output);
+    awaited_.OnPicture(slot, state_.openMode == OpenMode::RealTimeStream);
     if (slot.isTried) {
         newest_ = idOf(slot.node);
         cache_.Break();
         decoder_.ReleaseBuffer(output, false);
-        return ReleaseSound(std::exchange(slot.sequence, -1));
+        return sound_.Release(std::exchange(slot.sequence, -1));
     }
-    if (reorders_ && !tellsDisplay_) TakeStamp(slot);
+    awaited_.TakeStamp(slot);
     DecodedPicture picture{slot.node, output, nullptr, IntervalOf(slot)};
     if (slot.frame) picture.bytes = slot.frame->borrowed.share();
     const std::int64_t sequence = std::exchange(slot.sequence, -1);
     newest_ = idOf(slot.node);
     if (output.error < 0) report(state_, StatisticKind::DecodeError, output.error);
     if (output.error >= 0 && (slot.node.frame.encryption.method != 0 || isKeyFrame(slot.node.frame)))
-        keyFits_ = true;
+        sound_.OnKeyFits();
     if (slot.node.frame.hasHole) {
         decoder_.ReleaseBuffer(output, false);
         if (!jumps_.IsExpected()) QueueNothing(slot.direction, slot.node, slot.mode);
-        return ReleaseSound(sequence);
+        return sound_.Release(sequence);
     }
     const bool isShown =
         choice_.IsShown({sequence, idOf(slot.node), slot.node.frame.subType, slot.direction, slot.mode});
@@ -508,10 +477,7 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
                             luma + std::ptrdiff_t{picture.picture.strides[0]} * picture.picture.heights[0]);
     }
     callBacks_.OnVideoDecoded(picture.picture, picture.node.frame);
-    // Live sound that waited for pictures which never came isn't late: it belongs before the next one.
-    const int apart =
-        StampDifference(picture.node.frame.timeStamp, std::exchange(outStamp_, picture.node.frame.timeStamp));
-    if (state_.openMode == OpenMode::RealTimeStream && apart > kNextToPicture) ReleaseSound(sequence - 1);
+    sound_.OnPicture(picture.node.frame, sequence);
     if (isConverting_) {
         recorder_.Write(picture.node.frame, &picture.picture);
         decoder_.ReleaseBuffer(picture.picture, false);
@@ -522,32 +488,7 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
         Queue(slot.direction, picture);
     else
         decoder_.ReleaseBuffer(picture.picture, false);
-    ReleaseSound(sequence);
-}
-
-// Frames may count their time in the order in which they stand in the file: where B pictures are among them,
-// that goes up and down. What comes out gets the earliest time that is still due. Those further apart are no
-// neighbours: a camera that connects again begins anew.
-void CFramePath::TakeStamp(Slot& slot) {
-    SP_FRAME_INFO& frame = slot.node.frame;
-    const double farthest = std::max<double>(kLongestGap, 16'000 / frameRateOf(frame));
-    for (Slot& other : slots_) {
-        const int later = other.sequence < 0 ? 0 : StampDifference(other.node.frame, frame);
-        if (later >= 0 || later < -farthest) continue;
-        std::swap(other.node.frame.timeStamp, frame.timeStamp);
-        std::swap(other.node.frame.time, frame.time);
-    }
-}
-
-// In frames: pictures that the decoder keeps back for longer than all before them won't come.
-int CFramePath::LongestDelay() const {
-    return delays_ < kDelaysKnown ? kLongestDelay : std::min(longestDelay_ + 2, kLongestDelay);
-}
-
-// Pictures of earlier frames are not to be expected any more.
-void CFramePath::ForgetBefore(std::int64_t sequence) {
-    for (Slot& slot : slots_)
-        if (slot.sequence < sequence) slot.sequence = -1;
+    sound_.Release(sequence);
 }
 
 void CFramePath::Remember(const DecodedPicture& picture, int direction) {
@@ -564,7 +505,7 @@ int CFramePath::IntervalOf(const Slot& slot) {
     const int number = slot.node.frame.number;
     // Pictures that were left out before the first one aren't missing.
     const int intervals = choice_.IsFirst(slot.sequence) ? 1
-                          : reorders_                    ? slot.intervals
+                          : awaited_.AreReordered()      ? slot.intervals
                                                          : check_.GetIntervalFactor(number);
     if (slot.node.frame.subType != VideoSubType::KeySmartLong) check_.SetShownFrame(number);
     const double interval = 1e6 / frameRateOf(slot.node.frame);
@@ -604,75 +545,25 @@ void CFramePath::QueueNothing(int direction, const FrameNode& node, int mode) {
     playMethod_.AddVideoFrame(direction, nullptr, node, state_.frameInterval(), 0);
 }
 
-// The frame that failed in a decoder that goes on. Some decoders can only name the oldest one.
-CFramePath::Slot& CFramePath::FailedSlot(const VideoDecodeOutput& output) {
-    if (output.poolIndex != kOldestFrame) return SlotOf(output);
-    const auto age = [](const Slot& slot) { return static_cast<std::uint64_t>(slot.sequence); };
-    return *std::ranges::min_element(slots_, {}, age);
-}
-
 void CFramePath::QueueLost(int direction, Slot& lost) {
     if (lost.sequence < 0) return;
-    if (reorders_ && !tellsDisplay_) TakeStamp(lost);
+    awaited_.TakeStamp(lost);
     lost.sequence = -1;
     QueueNothing(direction, lost.node, lost.mode);
 }
 
-// Results are those of CAudioDecode::Decode.
-int CFramePath::DecodeSound(SP_FRAME_INFO& frame, AudioDecodeOutput& sound) {
-    if (frame.status != FrameStatus::Ok) {
-        QZ_LOG(kLog, LogLevel::Error, "DecodeAudio failed. Error nFrameValid:%d\n", frame.status);
-        return kNoSound;
-    }
-    if (frame.sampleRate <= 0 || frame.bitsPerSample <= 0 || frame.channels <= 0) {
-        QZ_LOG(kLog, LogLevel::Error, "DecodeAudio failed. encode param is invalid.\n");
-        return kNoSound;
-    }
-    state_.audioChannels = frame.channels;
-    const int result = audioDecoder_.Decode(frame, sound);
-    if (result >= 0) callBacks_.OnAudioDecoded(sound, frame);
-    return result;
-}
-
 int CFramePath::DecodeAudio(int direction, FrameNode& node, int mode) {
-    const SP_FRAME_INFO& frame = node.frame;
     AudioDecodeOutput sound;
-    const auto before = std::exchange(soundStamp_, frame.timeStamp);
-    if (before && std::abs(StampDifference(frame.timeStamp, *before)) > kNextToPicture)
-        soundBegan_ = soundStamp_;
-    if (DecodeSound(node.frame, sound) < 0) return -1;
-    const bool isHeard = mode != FrameMode::Decode && (choice_.HasFirst() || !seenPicture_);
+    sound_.OnFrame(node.frame);
+    if (sound_.Decode(node.frame, sound) < 0) return -1;
+    const bool isHeard = mode != FrameMode::Decode && (choice_.HasFirst() || sound_.IsAlone());
     if (!isHeard || direction != PlayDirection::Forward || jumps_.IsExpected()) return 1;
-    // It would break off before the pictures come out that are still in the decoder.
-    if (sounds_.IsAwaited(sequence_ - 1) && playMethod_.IsSoundShort()) ReleaseSound(sequence_ - 1);
-    if (!sounds_.IsAwaited(sequence_ - 1)) {
-        QueueSound(node, sound);
-        return 1;
-    }
-    sounds_.Add(sequence_ - 1, node, sound);
+    if (sound_.Play(node, sound, awaited_.Newest())) return 1;
     // Pictures are missing here: those before the gap come out now, and play goes on with the sound.
-    if (StampDifference(frame.timeStamp, sounds_.Oldest().frame.timeStamp) > kLongestGap) {
-        while (TakeEarly()) {
-        }
-        ReleaseSound(sequence_ - 1);
+    while (TakeEarly()) {
     }
+    sound_.Release(awaited_.Newest());
     return 1;
-}
-
-void CFramePath::ReleaseSound(std::int64_t sequence) {
-    sounds_.Release(sequence, [this](const FrameNode& node, const AudioDecodeOutput& sound) {
-        if (!jumps_.IsExpected()) QueueSound(node, sound);
-    });
-}
-
-// A wrong key makes loud noise of sound, and the frames needn't tell that it is wrong. Pictures can: sound is
-// silent until one of them was decoded without a fault. Records of sound alone have none, and where key
-// frames aren't encrypted pictures tell nothing.
-void CFramePath::QueueSound(const FrameNode& node, const AudioDecodeOutput& sound) {
-    const bool hasPictures = seenPicture_ || (state_.isFile() && fileSource_->GetFrameCount() > 0);
-    if (node.frame.encryption.method != 0 && hasPictures && !keyFits_)
-        std::memset(sound.pcm, 0, static_cast<std::size_t>(sound.length));
-    playMethod_.AddAudioFrame(PlayDirection::Forward, node, &sound, 0);
 }
 
 void CFramePath::OnFlush(int direction, FrameNode& end, int clear) {
@@ -684,10 +575,10 @@ void CFramePath::OnFlush(int direction, FrameNode& end, int clear) {
     if (!clear && jumps_.IsExpected()) return;
     FlushFrame(direction, clear);
     if (clear || jumps_.IsExpected()) return;
-    if (seenPicture_)
-        playMethod_.AddVideoFrame(direction, nullptr, end, 0, 1);
-    else
+    if (sound_.IsAlone())
         playMethod_.AddAudioFrame(direction, end, nullptr, 1);
+    else
+        playMethod_.AddVideoFrame(direction, nullptr, end, 0, 1);
     jumps_.End();
 }
 
@@ -697,7 +588,7 @@ void CFramePath::Reset() {
 }
 
 void CFramePath::FlushDecoders() {
-    audioDecoder_.Close();
+    sound_.CloseDecoder();
     decoder_.Flush();
 }
 
@@ -711,7 +602,7 @@ void CFramePath::FlushFrame(int /*direction*/, int clear) {
 void CFramePath::OnDecoderClosing(int /*failed*/) {
     VideoDecodeOutput picture;
     while (decoder_.GetFrame(picture) > 0) OnPicture(picture);
-    ReleaseSound(sequence_ - 1);
+    sound_.Release(awaited_.Newest());
 }
 
 void CFramePath::OnLatePicture(const VideoDecodeOutput& picture) { OnPicture(picture); }

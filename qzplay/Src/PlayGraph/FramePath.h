@@ -1,16 +1,15 @@
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <cstdint>
 #include <deque>
 #include <optional>
 #include <vector>
 
-#include "qzplay/Src/AudioDecode/AudioDecode.h"
 #include "qzplay/Src/AudioRender/AudioRender.h"
 #include "qzplay/Src/Common/CheckFrame.h"
 #include "qzplay/Src/NetSource/INetFrame.h"
+#include "qzplay/Src/PlayGraph/AwaitedPictures.h"
 #include "qzplay/Src/PlayGraph/CallBackManager.h"
 #include "qzplay/Src/PlayGraph/FrameDropping.h"
 #include "qzplay/Src/PlayGraph/FrameGap.h"
@@ -21,7 +20,7 @@
 #include "qzplay/Src/PlayGraph/PicturePipeline.h"
 #include "qzplay/Src/PlayGraph/PlayState.h"
 #include "qzplay/Src/PlayGraph/PossibleSpeed.h"
-#include "qzplay/Src/PlayGraph/WaitingSound.h"
+#include "qzplay/Src/PlayGraph/SoundPath.h"
 #include "qzplay/Src/PlayMethod/PlayMethod.h"
 #include "qzplay/Src/VideoDecode/VideoDecode.h"
 #include "security/SecurityKey.h"
@@ -55,7 +54,7 @@ public:
     CVideoDecode& Decoder() { return decoder_; }
     SecurityKey& Key() { return key_; }
     // Another one was set, here or at the sources.
-    void OnNewKey() { keyFits_ = false; }
+    void OnNewKey() { sound_.OnNewKey(); }
 
     // Begins anew, while no source runs.
     void Restart();
@@ -86,6 +85,7 @@ public:
     void SetSources(CNetStreamSource* net, const CFileStreamSource* file) {
         netSource_ = net;
         fileSource_ = file;
+        sound_.SetFile(file);
     }
 
     // On the source's thread.
@@ -107,22 +107,13 @@ private:
     // them. Threads cost time and memory: where play just goes on, one is enough again.
     static constexpr int kFramesInHurry = 250;
 
-    // A frame that the decoder has. Its picture comes out under the same pool index.
-    struct Slot {
-        FrameNode node;
-        RefFrame* frame = nullptr;
-        int direction = 0;
-        int mode = 0;
-        std::int64_t sequence = -1;  // -1 once its picture has come out
-        int intervals = 1;           // how long its picture stays
-        bool isBehindGap = false;    // pictures before it were left out
-        bool isTried = false;        // it is decoded to see how long that takes, and not shown
-    };
+    using Slot = CAwaitedPictures::Slot;
     // A frame that came while a jump was awaited. If the jump leads further on, or nowhere, the frame is
     // still needed.
     struct HeldFrame {
         FrameNode node;
         int mode;
+        bool isTried;
         std::vector<std::uint8_t> payload, codecData;
     };
     // Backward play reads a group of pictures forward, and tells its positions from the last one on.
@@ -150,35 +141,25 @@ private:
     void NoteFrame(const SP_FRAME_INFO& frame);
     void OnKeyFrame(const SP_FRAME_INFO& frame);
     bool IsSkipped(const SP_FRAME_INFO& frame);
-    void TryAll(const SP_FRAME_INFO& frame);
     bool GivesWayToSound(const FrameNode& node);
     int WantedThreads(const SP_FRAME_INFO& frame) const;
-    int DecodeFrame(int direction, const FrameNode& node, int mode);
+    int DecodeFrame(int direction, const FrameNode& node, int mode, bool isTried = false);
     void HurryFirstPicture();
     bool TakeEarly();
-    Slot& SlotOf(const VideoDecodeOutput& output);
-    Slot& FailedSlot(const VideoDecodeOutput& output);
     void OnPicture(const VideoDecodeOutput& output);
-    void TakeStamp(Slot& slot);
-    int LongestDelay() const;
-    void ForgetBefore(std::int64_t sequence);
     void Remember(const DecodedPicture& picture, int direction);
     int IntervalOf(const Slot& slot);
     bool HasLeftGroup(int direction, int mode);
     void Queue(int direction, const DecodedPicture& picture);
     void QueueNothing(int direction, const FrameNode& node, int mode);
     void QueueLost(int direction, Slot& lost);
-
-    int DecodeSound(SP_FRAME_INFO& frame, AudioDecodeOutput& sound);
     int DecodeAudio(int direction, FrameNode& node, int mode);
-    void ReleaseSound(std::int64_t sequence);
-    void QueueSound(const FrameNode& node, const AudioDecodeOutput& sound);
 
     // FramePathJumps.cpp
     void BeginJump();
     void StartAfterJump();
     void Rest();
-    void Hold(const FrameNode& node, int mode);
+    void Hold(const FrameNode& node, int mode, bool isTried);
     void DecodeHeld();
     bool QueueAgain(int number);
 
@@ -196,49 +177,43 @@ private:
     const CFileStreamSource* fileSource_ = nullptr;
 
     CVideoDecode decoder_;
-    CAudioDecode audioDecoder_;
     SecurityKey key_;
     HookDecryptor hooks_;
 
     std::atomic<unsigned> dealt_ = 0;
     std::atomic<bool> leavesOut_ = false;
-    std::atomic<bool> keyFits_ = false;  // a picture has proved it
 
     // Only the source's thread uses what follows.
-    std::array<Slot, CRefFramePool::kCapacity> slots_;
-    std::int64_t sequence_ = 0;  // of the next frame to decode
-    bool reorders_ = false;      // pictures come out in another order than they went in
-    bool tellsDisplay_ = false;  // frames tell when they are shown, not when they are decoded
-    bool knowsOrder_ = false;    // a frame has come behind a key frame
-    int framesSinceJump_ = 0;
-    int delays_ = 0, longestDelay_ = 0;  // of pictures that came out since then, in frames
-    int threads_ = 0;                    // of the decoder
+    CSoundPath sound_;
+    std::vector<HeldPosition> positions_;
+    bool isConverting_ = false;  // frames go into a file instead
+    bool lacksFrames_ = false;   // before the next one
+
+    // Which frames are decoded, and how fast.
     int direction_ = PlayDirection::Forward;
-    CPictureChoice choice_;
-    std::optional<PictureId> onScreen_;  // the picture with which play goes on, where that is shown already
-    CWaitingSound sounds_;
-    bool queuedAgain_ = false;
-    bool seenPicture_ = false;
-    CCheckFrame check_;
+    CFrameGap gap_;
+    bool isWhole_ = false;  // the decoder has had every frame of the group so far
+    CPossibleSpeed possibleSpeed_;
+    int framesSinceJump_ = 0;
+    int threads_ = 0;  // of the decoder
+
+    // The last frame that came, and the last one that went into the decoder.
+    std::uint32_t lastStamp_ = 0;
     int lastDecoded_ = -1;   // number in the stream
     int lastNumber_ = -1;    // the same frame's in the file
     PictureId lastPicture_;  // the same frame
     int lastKey_ = -1;       // that of its key frame
-    PictureId newest_;       // the last picture that came out
-    std::uint32_t lastStamp_ = 0;
-    std::uint32_t outStamp_ = 0;  // of the last picture that came out
-    // Of the last sound since play got here, and of the first one behind a gap in it that is less than a
-    // second ago.
-    std::optional<std::uint32_t> soundStamp_, soundBegan_;
+
+    // Which pictures come out, which of them are shown, and for how long.
+    CAwaitedPictures awaited_;
+    CPictureChoice choice_;
+    CCheckFrame check_;
+    PictureId newest_;  // the last picture that came out
+
+    // What a jump leaves to be done, see FramePathJumps.cpp.
     std::deque<HeldFrame> held_;
-    std::vector<HeldPosition> positions_;
-    bool isConverting_ = false;  // frames go into a file instead
-    bool lacksFrames_ = false;   // before the next one
-    CPossibleSpeed possibleSpeed_;
-    bool isTrying_ = false;  // all pictures of the group, where only its key frame is shown
-    bool isTried_ = false;   // the frame that is being decoded is one of them, and no key frame
-    bool isWhole_ = false;   // the decoder has had every frame of the group so far
-    CFrameGap gap_;
+    std::optional<PictureId> onScreen_;  // the picture with which play goes on, where that is shown already
+    bool queuedAgain_ = false;
 };
 
 }  // namespace qzplay

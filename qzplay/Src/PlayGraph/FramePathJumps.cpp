@@ -15,8 +15,8 @@ void CFramePath::Rest() { jumps_.Rest(std::exchange(queuedAgain_, false)); }
 
 void CFramePath::Restart() {
     jumps_.Forget();
-    seenPicture_ = reorders_ = tellsDisplay_ = knowsOrder_ = false;
-    keyFits_ = false;
+    awaited_.BeginStream();
+    sound_.BeginStream();
     decoder_.BeginStream();
     recorder_.NoteKeyFrame({});  // none of this stream has come
     BeginJump();
@@ -28,20 +28,17 @@ void CFramePath::BeginJump() {
     decoder_.Flush();
     held_.clear();
     positions_.clear();
-    for (Slot& slot : slots_) slot.sequence = -1;
+    awaited_.BeginJump();
     isWhole_ = false;
     gap_.Close();
     leavesOut_ = false;
-    soundStamp_.reset();
-    soundBegan_.reset();
     lastNumber_ = -1;
     lastPicture_ = {};
-    framesSinceJump_ = delays_ = longestDelay_ = 0;
-    sounds_.Begin(sequence_);
+    framesSinceJump_ = 0;
+    sound_.BeginJump(awaited_.Newest());
     check_.Reset();
     cache_.Break();
-    isTrying_ = false;
-    possibleSpeed_.Break();
+    possibleSpeed_.BeginJump();
     const int direction = playMethod_.GetDirection();
     if (std::exchange(direction_, direction) != direction) playMethod_.SetPoolForDirection();
     StartAfterJump();
@@ -49,8 +46,9 @@ void CFramePath::BeginJump() {
 
 void CFramePath::StartAfterJump() {
     const CJumpAgreement::Jump jump = jumps_.Begin();
-    for (Slot& slot : slots_) slot.isTried = false;
-    sounds_.Clear();
+    awaited_.ForgetTries();
+    for (HeldFrame& held : held_) held.isTried = false;
+    sound_.Clear();
     choice_.Begin(jump.from);
     onScreen_ = jump.isOnScreen ? jump.from : std::nullopt;
     queuedAgain_ = false;
@@ -60,7 +58,7 @@ void CFramePath::StartAfterJump() {
     if (state_.paused && jump.showWhilePaused) playMethod_.SetStepCount(1);
 }
 
-void CFramePath::Hold(const FrameNode& node, int mode) {
+void CFramePath::Hold(const FrameNode& node, int mode, bool isTried) {
     constexpr std::size_t kMostHeld = 8;
     jumps_.WaitUntilAsked();
     if (held_.size() == kMostHeld) isWhole_ = false;
@@ -69,7 +67,7 @@ void CFramePath::Hold(const FrameNode& node, int mode) {
         isWhole_ = true;
     }
     if (!isWhole_) return;
-    HeldFrame& held = held_.emplace_back(HeldFrame{node, mode, {}, {}});
+    HeldFrame& held = held_.emplace_back(HeldFrame{node, mode, isTried, {}, {}});
     const SP_FRAME_INFO& frame = node.frame;
     held.payload.assign(frame.payload, frame.payload + frame.payloadLength);
     held.codecData.assign(frame.codecData, frame.codecData + frame.codecDataLength);
@@ -82,7 +80,7 @@ void CFramePath::DecodeHeld() {
         held.node.frame.payloadLength = static_cast<int>(held.payload.size());
         held.node.frame.codecData = held.codecData.data();
         held.node.frame.codecDataLength = static_cast<int>(held.codecData.size());
-        DecodeFrame(direction_, held.node, held.mode);
+        DecodeFrame(direction_, held.node, held.mode, held.isTried);
     }
 }
 
@@ -112,13 +110,12 @@ bool CFramePath::QueueAgain(int number) {
 
 bool CFramePath::GoOn(int number) {
     if (!isWhole_ || !jumps_.CanGoOn() || decoder_.NeedsKeyFrame()) return false;
-    const auto inside = std::ranges::find_if(
-        slots_, [=](const Slot& slot) { return slot.sequence >= 0 && slot.node.number == number; });
+    const Slot* const inside = awaited_.Find(number);
     // Sound that has come with them is gone.
-    if (number <= lastNumber_ && soundStamp_ && audioRender_.IsOpen()) return false;
-    if (number <= lastNumber_ && inside == slots_.end()) return QueueAgain(number);
+    if (number <= lastNumber_ && sound_.HasCome() && audioRender_.IsOpen()) return false;
+    if (number <= lastNumber_ && !inside) return QueueAgain(number);
     StartAfterJump();
-    if (inside != slots_.end()) choice_.BeginWith(inside->sequence);
+    if (inside) choice_.BeginWith(inside->sequence);
     for (HeldFrame& held : held_) held.mode = held.node.number < number ? FrameMode::Decode : FrameMode::Play;
     DecodeHeld();
     HurryFirstPicture();

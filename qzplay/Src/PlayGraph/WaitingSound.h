@@ -14,8 +14,8 @@ namespace qzplay {
 class CWaitingSound {
 public:
     void Clear() { pieces_.clear(); }
-    // The decoder was emptied: no picture is to be expected before that of this frame.
-    void Begin(std::int64_t next) { latest_ = next - 1; }
+    // The decoder was emptied: no picture up to that of this frame is to be expected.
+    void Begin(std::int64_t frame) { latest_ = frame; }
     bool IsAwaited(std::int64_t frame) const { return latest_ < frame; }
     // Keeps the sound until the picture of this frame has come out.
     void Add(std::int64_t after, const FrameNode& node, const AudioDecodeOutput& sound) {

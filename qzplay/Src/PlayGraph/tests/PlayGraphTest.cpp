@@ -278,6 +278,56 @@ TEST(PlayGraph, KeyFramesAloneLeaveTimeToTryTheOthers) {
     EXPECT_EQ(others, 0);
 }
 
+// Play of key frames alone is held up at another picture, which it decodes only to see how long that takes.
+class TryingPlayer : public GraphPlayer {
+public:
+    static constexpr int kTried = 35;  // groups have 25, and the stream counts from 1
+
+    TryingPlayer() {
+        set(CallBack::Demux, [](int, const unsigned char*, int, VEXO_DEMUX_INFO* frame,
+                                const VEXO_DEMUX_INFO_EX*, intptr_t user) {
+            auto& self = *reinterpret_cast<TryingPlayer*>(user);
+            if (frame->number != kTried + 1 || self.hasStopped_) return;
+            self.note([&] { self.hasStopped_ = true; });
+            self.waitFor([&] { return self.goesOn_; });
+        });
+        open(testkit::clip("plain.zav"));
+        graph.SetDecodeMode(DecodeMode::KeyFrames);
+        graph.SetPlaySpeed(4);
+        play();
+        EXPECT_TRUE(waitFor([this] { return hasStopped_; }));
+    }
+    ~TryingPlayer() { graph.Stop(); }
+    void goOn() {
+        note([this] { goesOn_ = true; });
+    }
+
+private:
+    bool hasStopped_ = false, goesOn_ = false;
+};
+
+TEST(PlayGraph, FilmsHaveThePicturesThatPlayOnlyTries) {
+    const testkit::TempFolder folder;
+    const auto film = folder / "film.avi";
+    TryingPlayer player;
+    auto& recording = player.graph.Get<CPlayRecording>();
+    ASSERT_EQ(recording.Start(film.c_str(), VEXO_RECORD_AVI_MPEG4, {}), 1);
+    player.goOn();
+    ASSERT_TRUE(player.waitForEnd());
+    EXPECT_EQ(recording.Stop(), 1);
+    EXPECT_EQ(testkit::pictureSums(film).size(), 50u) << "from the next key frame on";
+}
+
+TEST(PlayGraph, SeeksShowThePictureThatPlayOnlyTries) {
+    TryingPlayer player;
+    ASSERT_EQ(player.position.SetCurrentFrameNum(TryingPlayer::kTried), 1);
+    player.clock.waitForTick();
+    player.take();
+    player.goOn();
+    ASSERT_TRUE(player.waitForPictures(1));
+    EXPECT_EQ(player.take().front(), testkit::pictureSums(testkit::clip("plain.h264"))[TryingPlayer::kTried]);
+}
+
 // What goes into a file isn't there for the pictures behind it.
 TEST(PlayGraph, ShowsNoBrokenPictureBehindARecording) {
     const Sums sums = testkit::pictureSums(testkit::clip("camera.h264"));
