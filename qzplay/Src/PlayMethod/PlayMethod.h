@@ -279,6 +279,7 @@ private:
     std::int64_t TimeUntilHeard(const Pass& pass, const PlayFrameEntry& picture) const;
     std::int64_t KeepToSound(const Pass& pass, const SP_FRAME_INFO& picture, std::int64_t stays) const;
     std::int64_t SoundInOutput() const;
+    std::int64_t EndOfSound(std::int64_t now, std::int64_t queued, std::int64_t added) const;
     std::optional<int> LatenessOf(const Pass& pass, const PlayFrameEntry& sound) const;
     void NoteArrival(const SP_FRAME_INFO& sound);
     void AllowForLateness(std::uint32_t stamp, int late);

@@ -214,13 +214,13 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     if (render.owns_lock()) render.unlock();
     // Decoding may wait for what has just left the queue.
     const bool isAwaited = pass.entries.total().inBlocks > 0 || pass.ledBySound;
-    const bool hasSound = pass.entries.total().audios > 0;
+    const std::int64_t soundTime = pass.entries.total().soundTime;
     pass.entries = {};  // their memory comes free before they count as played
     {
         std::lock_guard lock(mutex_);
         queue_.inPlay = {};
         screen_.isComing = false;
-        if (hasSound) heard_.endsAt = asked + pass.soundQueued;
+        if (soundTime > 0) heard_.endsAt = EndOfSound(asked, pass.soundQueued, soundTime);
     }
     if (isAwaited) memory_.pool.Wake();
     if (pass.ended) listener_->OnPlayEnd();
@@ -279,6 +279,7 @@ void CPlayMethod::Collect(Pass& pass) {
 
 // What the output still has is heard before that is told. Whoever asks learns it at once.
 void CPlayMethod::CollectEnd(Pass& pass) {
+    if (pass.soundQueued < 0) heard_.endsAt = clock_.Now();  // nobody waits for what isn't heard
     heard_.behindPicture = HeardWithoutPicture();
     progress_.ReachEnd(queue_.main.front().node);
     if (pass.soundQueued > 0 && !pass.stepping && KeepsSpeedOfPictures()) {

@@ -145,7 +145,7 @@ std::int64_t CPlayMethod::TimeUntilHeard(const Pass& pass, const PlayFrameEntry&
 // Sound can come just after its picture was shown. It isn't late as long as it doesn't wait for the next one.
 bool CPlayMethod::HasSoundOfPicture() const {
     return screen_.last && !paused_ && !heard_.isAlone && !queue_.main.empty() &&
-           queue_.main.front().kind == Kind::Audio && heard_.ofPicture < pace_.Due() - screen_.presentedAt;
+           queue_.main.front().kind == Kind::Audio && heard_.ofPicture < pace_.Due() - pace_.Begun();
 }
 
 // Play goes on from a picture that was shown while it paused: that has its time now, with its sound.
@@ -162,6 +162,14 @@ std::int64_t CPlayMethod::SoundInOutput() const {
         last = heard_.last;
     }
     return listener_->GetAudioRenderDelay(&last) * kMillisecond;
+}
+
+// When all sound is heard that the output has now, the last piece included. Without an output it is given out
+// at once, and its time passes all the same.
+std::int64_t CPlayMethod::EndOfSound(std::int64_t now, std::int64_t queued, std::int64_t added) const {
+    if (queued >= 0) return now + queued;
+    if (SoundSpeed() != speed_) return now;
+    return std::clamp(heard_.endsAt, now, now + kMostQueued) + TimeAt(speed_, added);
 }
 
 // Pictures follow the sound that is heard. Pauses and steps would part them for good, and a sound card has a
@@ -293,6 +301,7 @@ bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
     const std::int64_t backlog = time * queue_.main.total().audios;
     pass.tempo = SoundSpeed();
     pass.wait = TimeAt(speed_, time);
+    if (pass.soundQueued >= 0) pass.soundQueued += TimeAt(pass.tempo, time);
     pass.entries.Take(entry, queue_.main);
     if (backlog > audioClearTime_ * kMillisecond) AutoClearAudioFrame(pass, backlog);
     return false;

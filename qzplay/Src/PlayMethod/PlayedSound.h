@@ -12,8 +12,9 @@ struct PlayedSound {
     bool isKnown = false;    // since play got here
     AudioDecodeOutput last;  // without samples
     int lastStamp = 0;
-    SP_FRAME_INFO frame;      // that brought it
-    std::int64_t endsAt = 0;  // when the output has played all of it
+    SP_FRAME_INFO frame;        // that brought it
+    std::int64_t endsAt = 0;    // when the output has played all of it, or would have if there were one
+    std::int64_t pausedAt = 0;  // play was: that holds the output, too
 
     // Its stamps were near those of pictures once: however far they lie apart now, that is so much time.
     bool countsWithPictures = false;

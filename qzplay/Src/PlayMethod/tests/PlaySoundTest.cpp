@@ -417,6 +417,61 @@ TEST(PlaySound, IsWholeWherePicturesAreLate) {
     }
 }
 
+// Sound that nobody hears is given out long before its time.
+TEST(PlaySound, TellsTheTimeUnderASlowPicture) {
+    struct Case {
+        const char* name;
+        int every;  // seconds between two pictures
+        bool isHeard, isHeardLater;
+        float speed = 1;
+    };
+    for (const Case& c :
+         {Case{"one a second", 1, true, true}, Case{"one a second, muted", 1, false, false},
+          Case{"one in ten seconds", 10, true, true}, Case{"one in ten seconds, muted", 10, false, false},
+          Case{"heard later", 10, false, true}, Case{"muted later", 10, true, false},
+          Case{"faster", 10, false, false, 1.5F}, Case{"no more", 60, true, true},
+          Case{"no more, muted", 60, false, false}}) {
+        SCOPED_TRACE(c.name);
+        Player player;
+        player.screen.hasSound = c.isHeard;
+        player.method.SetPlaySpeed(c.speed);
+        for (int i = 1, next = 0; i < 400; ++i) {
+            player.clock.run(100 * kMs, [&] {
+                const auto mayWait = [&] {
+                    return player.method.GetQueuedVideoCount() > 0 ||
+                           player.method.GetQueuedAudioCount() < 50;
+                };
+                for (; player.hasRoom() && mayWait(); ++next) {
+                    if (next % (25 * c.every) == 0) player.decoder.add(0, next);
+                    addSound(player, next, next * 40);
+                }
+            });
+            const int time = static_cast<int>(static_cast<float>(100 * i) * c.speed);
+            const int picture = time / (1000 * c.every) * 1000 * c.every;
+            const int told = player.method.GetPlayingFrameRecord().time;
+            EXPECT_GE(told, std::max(picture, time - 1'050)) << time;
+            EXPECT_LE(told, c.every > 1 ? time + 50 : picture) << time;
+            if (i != 250) continue;
+            player.method.SetPause(1);
+            player.clock.run(3'000 * kMs);
+            player.screen.soundEnd += 3'000 * kMs;
+            player.screen.hasSound = c.isHeardLater;
+            player.method.SetPause(0);
+        }
+    }
+}
+
+TEST(PlaySound, TellsItsEndWhereNobodyHearsIt) {
+    Player player;
+    player.screen.hasSound = false;
+    player.decoder.add(0, 0);
+    for (int i = 0; i < 40; ++i) addSound(player, i, i * 40);
+    player.decoder.end(0);
+    player.clock.run(3'000 * kMs);
+    EXPECT_EQ(player.screen.ended.size(), 1u);
+    EXPECT_EQ(player.method.GetPlayingFrameRecord().time, 1'600);
+}
+
 // A decoder that is held up brings pictures while the output is being filled with what comes next.
 TEST(PlaySound, AloneItMakesNoPictureLate) {
     Player player;
