@@ -284,7 +284,8 @@ private:
     void NoteArrival(const SP_FRAME_INFO& sound);
     void AllowForLateness(std::uint32_t stamp, int late);
     bool CollectSound(Pass& pass, PlayFrameList::Iterator entry);
-    bool IsEarly(const Pass& pass, const PlayFrameEntry& sound) const;
+    bool IsEarly(const Pass& pass, PlayFrameList::Iterator sound);
+    bool CatchesUp(PlayFrameList::Iterator sound, std::int64_t late);
     std::int64_t MostQueued(const Pass& pass, const PlayFrameEntry& sound) const;
     void AutoClearAudioFrame(Pass& pass, std::int64_t delay);
     float SoundSpeed() const;

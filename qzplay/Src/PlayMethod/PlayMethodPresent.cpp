@@ -184,12 +184,14 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     pass.soundQueued = SoundInOutput();
     {
         std::lock_guard lock(mutex_);
-        pass.begins = soundOnly && (std::exchange(heard_.begins, false) || heard_.leads);
+        pass.begins = soundOnly && (heard_.begins || heard_.leads);
         pass.generation = queue_.passed = queue_.generation;
         heard_.hasOutput = pass.soundQueued >= 0;
-        if (heard_.isKnown) MakeRoomForSound();
         pass.heardStamp = heard_.StampHeard(pass.soundQueued, SoundSpeed());
         Collect(pass);
+        const bool isHeard = pass.entries.total().audios > 0;
+        if (isHeard) heard_.begins = false;
+        if (isHeard || heard_.isKnown) MakeRoomForSound();
         queue_.inPlay = pass.entries.total();
     }
     if (pass.turned) QZ_LOG(kLog, LogLevel::Debug, "direction changed, discard old frames.\n");

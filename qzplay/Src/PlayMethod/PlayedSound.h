@@ -24,7 +24,7 @@ struct PlayedSound {
 
     // It waits until there is enough to begin with, since then.
     std::optional<std::int64_t> gathersSince;
-    bool begins = false;  // … and is there
+    bool begins = false;  // … and is there, but nothing of it has been played
     bool leads = false;   // pictures were left out for it, and the next one comes with its sound
 
     int pictureAt = 0;  // when the picture on the screen was taken, in ms of its second: sound tells it

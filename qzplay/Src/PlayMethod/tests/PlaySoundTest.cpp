@@ -472,6 +472,75 @@ TEST(PlaySound, TellsItsEndWhereNobodyHearsIt) {
     EXPECT_EQ(player.method.GetPlayingFrameRecord().time, 1'600);
 }
 
+// Frames are stamped when they come, and wait for each other.
+TEST(PlaySound, IsSilentOnlyWhereItIsMissing) {
+    struct Case {
+        const char* name;
+        int lateKeys, bundle, jitter;  // ms
+        int missing;                   // pieces
+    };
+    for (const Case& c :
+         {Case{"in time", 0, 40, 0, 0}, Case{"key frames come late", 120, 40, 0, 0},
+          Case{"in bundles", 0, 80, 20, 0}, Case{"all of it", 100, 80, 10, 0}, Case{"a hole", 0, 40, 0, 10},
+          Case{"a hole, and key frames come late", 120, 40, 0, 10}}) {
+        SCOPED_TRACE(c.name);
+        Player player(2, BlockBudget::OfMachine(), 0, 50);
+        int latest = 0;
+        player.decoder.timeOf = [&](int number) {
+            const int late = number % 50 == 0 && number > 0 ? c.lateKeys : 0;
+            return latest = std::max(latest, number * 40 + late + number * 7 % (c.jitter + 1));
+        };
+        player.clock.run(20'000 * kMs, [&, next = 0]() mutable {
+            for (; player.hasRoom(); ++next) {
+                player.decoder.add(0, next);
+                const int pieces = c.bundle / 40;
+                if ((next + 1) % pieces != 0) continue;
+                for (int piece = next + 1 - pieces; piece <= next; ++piece) {
+                    if (piece >= 120 && piece < 120 + c.missing) continue;
+                    latest = std::max(latest, next * 40 + piece * 11 % (c.jitter + 1));
+                    addSound(player, piece, latest);
+                }
+            }
+        });
+        std::int64_t silence = 0, end = player.screen.heard.front().time;
+        for (const auto& [time, number] : player.screen.heard) {
+            silence += std::max<std::int64_t>(time - end, 0);
+            end = std::max(end, time) + kPiece;
+        }
+        EXPECT_LE(silence, c.missing * kPiece);
+        EXPECT_GE(silence, c.missing * kPiece - 40 * kMs);
+        EXPECT_GE(player.screen.shown.size(), 495u);
+        EXPECT_LE(std::abs(soundBehindPicture(player)), 40 * kMs);
+    }
+}
+
+// At 60 pictures a second no more may fit into memory, and they last a fifteenth of one.
+TEST(PlaySound, IsNotShortWhereFourPicturesWait) {
+    Player player;
+    player.decoder.timeOf = [](int number) { return number * 50 / 3; };
+    for (int i = 0, next = 0, sound = 0; i < 100; ++i) {
+        player.clock.run(100 * kMs, [&] {
+            for (; player.method.GetQueuedVideoCount() < 4; ++next) {
+                player.decoder.add(0, next);
+                for (; sound * 40 <= next * 50 / 3; ++sound) addSound(player, sound, sound * 40);
+            }
+        });
+        EXPECT_FALSE(player.method.IsSoundShort()) << i;
+    }
+    EXPECT_GT(player.screen.heard.size(), 100u);
+}
+
+TEST(PlaySound, APieceThatIsNotDueHoldsNoPictureUp) {
+    Player player;
+    player.clock.run(4'000 * kMs, [&, next = 0]() mutable {
+        for (; player.hasRoom(); ++next) {
+            player.decoder.add(0, next);
+            if (next == 0) addSound(player, next, 100);
+        }
+    });
+    EXPECT_NEAR(static_cast<double>(player.screen.shown.size()), 100, 5);
+}
+
 // A decoder that is held up brings pictures while the output is being filled with what comes next.
 TEST(PlaySound, AloneItMakesNoPictureLate) {
     Player player;
