@@ -142,12 +142,15 @@ void CPlayMethod::SetPause(int paused) {
         std::lock_guard lock(mutex_);
         if (paused_ && isHeard && HasUnheardPicture()) heard_.gathersSince = clock_.Now();
         if (paused_ && !paused) {
+            const std::int64_t now = clock_.Now();
             changed_ = true;
-            pace_.Resume(clock_.Now());
+            pace_.Resume(now);
+            heard_.endsAt += now - heard_.pausedAt;
         }
         if (paused && !paused_) {
             heard_.behindPicture = HeardWithoutPicture();
-            pace_.Pause(clock_.Now());
+            heard_.pausedAt = clock_.Now();
+            pace_.Pause(heard_.pausedAt);
         }
         paused_ = paused != 0;
         CountPlaying();

@@ -279,11 +279,13 @@ private:
     std::int64_t TimeUntilHeard(const Pass& pass, const PlayFrameEntry& picture) const;
     std::int64_t KeepToSound(const Pass& pass, const SP_FRAME_INFO& picture, std::int64_t stays) const;
     std::int64_t SoundInOutput() const;
+    std::int64_t EndOfSound(std::int64_t now, std::int64_t queued, std::int64_t added) const;
     std::optional<int> LatenessOf(const Pass& pass, const PlayFrameEntry& sound) const;
     void NoteArrival(const SP_FRAME_INFO& sound);
     void AllowForLateness(std::uint32_t stamp, int late);
     bool CollectSound(Pass& pass, PlayFrameList::Iterator entry);
-    bool IsEarly(const Pass& pass, const PlayFrameEntry& sound) const;
+    bool IsEarly(const Pass& pass, PlayFrameList::Iterator sound);
+    bool CatchesUp(PlayFrameList::Iterator sound, std::int64_t late);
     std::int64_t MostQueued(const Pass& pass, const PlayFrameEntry& sound) const;
     void AutoClearAudioFrame(Pass& pass, std::int64_t delay);
     float SoundSpeed() const;

@@ -184,12 +184,14 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     pass.soundQueued = SoundInOutput();
     {
         std::lock_guard lock(mutex_);
-        pass.begins = soundOnly && (std::exchange(heard_.begins, false) || heard_.leads);
+        pass.begins = soundOnly && (heard_.begins || heard_.leads);
         pass.generation = queue_.passed = queue_.generation;
         heard_.hasOutput = pass.soundQueued >= 0;
-        if (heard_.isKnown) MakeRoomForSound();
         pass.heardStamp = heard_.StampHeard(pass.soundQueued, SoundSpeed());
         Collect(pass);
+        const bool isHeard = pass.entries.total().audios > 0;
+        if (isHeard) heard_.begins = false;
+        if (isHeard || heard_.isKnown) MakeRoomForSound();
         queue_.inPlay = pass.entries.total();
     }
     if (pass.turned) QZ_LOG(kLog, LogLevel::Debug, "direction changed, discard old frames.\n");
@@ -214,13 +216,13 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     if (render.owns_lock()) render.unlock();
     // Decoding may wait for what has just left the queue.
     const bool isAwaited = pass.entries.total().inBlocks > 0 || pass.ledBySound;
-    const bool hasSound = pass.entries.total().audios > 0;
+    const std::int64_t soundTime = pass.entries.total().soundTime;
     pass.entries = {};  // their memory comes free before they count as played
     {
         std::lock_guard lock(mutex_);
         queue_.inPlay = {};
         screen_.isComing = false;
-        if (hasSound) heard_.endsAt = asked + pass.soundQueued;
+        if (soundTime > 0) heard_.endsAt = EndOfSound(asked, pass.soundQueued, soundTime);
     }
     if (isAwaited) memory_.pool.Wake();
     if (pass.ended) listener_->OnPlayEnd();
@@ -279,6 +281,7 @@ void CPlayMethod::Collect(Pass& pass) {
 
 // What the output still has is heard before that is told. Whoever asks learns it at once.
 void CPlayMethod::CollectEnd(Pass& pass) {
+    if (pass.soundQueued < 0) heard_.endsAt = clock_.Now();  // nobody waits for what isn't heard
     heard_.behindPicture = HeardWithoutPicture();
     progress_.ReachEnd(queue_.main.front().node);
     if (pass.soundQueued > 0 && !pass.stepping && KeepsSpeedOfPictures()) {

@@ -9,6 +9,9 @@
 // the next one waits until its sound is heard (TimeUntilHeard). The end, too, waits for all sound
 // (CollectEnd).
 //
+// Stamps can tell when a frame came, and large pictures hold up what is behind them. Only where sound is
+// missing the output falls silent (IsEarly).
+//
 // Without pictures sound keeps time itself, and is handed out early. Where a camera took none for a while,
 // the next one waits until its sound is heard, too. In a live stream nobody waits: sound is shortened or left
 // out until it has caught up with its pictures (KeepToPictures). With SyncType::Sound it has a queue and a
@@ -41,7 +44,8 @@ constexpr std::int64_t kSoundShort = 150 * kMillisecond;      // then it breaks 
 constexpr std::int64_t kLongestStand = 4'000 * kMillisecond;  // of a picture that waits for sound
 constexpr float kSlowest = 0.9F;
 constexpr int kMostPicturesAhead = 12;
-constexpr int kDrift = 15;  // ms between them that pictures make up for
+constexpr int kManyPictures = 4;  // that wait: more don't always fit, however short their time is
+constexpr int kDrift = 15;        // ms between them that pictures make up for
 
 bool IsNormal(float speed) { return std::abs(speed - 1) < 1e-6F; }
 std::int64_t TimeAt(float speed, std::int64_t time) {
@@ -79,7 +83,11 @@ bool CPlayMethod::IsTooLittleToBegin(const Pass& pass, const PlayFrameEntry& sou
 // False when they did before.
 bool CPlayMethod::MakeRoomForSound() {
     if (!heard_.hasOutput || !queue_.taken || !KeepsSpeedOfPictures()) return false;
-    const std::int64_t pictures = kSoundLead / std::max<std::int64_t>(queue_.taken->interval, kMillisecond);
+    const PlayFrameList::Total& waiting = queue_.main.total();
+    const std::int64_t stays = queue_.taken->interval;
+    // Where stamps jitter, one alone can stay much longer than the others.
+    const std::int64_t mean = (stays + waiting.videoTime) / (1 + waiting.videos);
+    const std::int64_t pictures = kSoundLead / std::max(std::min(stays, mean), kMillisecond);
     return memory_.pool.RaiseDisplayBufferCount(
         static_cast<int>(std::min<std::int64_t>(pictures + 2, kMostPicturesAhead)));
 }
@@ -102,9 +110,10 @@ bool CPlayMethod::IsSoundShort() const {
     {
         std::lock_guard lock(mutex_);
         const PlayFrameList::Total& waiting = queue_.main.total();
-        if (!heard_.hasOutput || !heard_.isKnown || paused_ || stopped_ ||
-            (waiting.videos > 1 && waiting.videoTime >= kSoundShort) || waiting.soundTime >= kSoundShort ||
-            !KeepsSpeedOfPictures())
+        const bool arePicturesLate =
+            waiting.videos < 2 || (waiting.videos < kManyPictures && waiting.videoTime < kSoundShort);
+        if (!heard_.hasOutput || !heard_.isKnown || paused_ || stopped_ || !arePicturesLate ||
+            waiting.soundTime >= kSoundShort || !KeepsSpeedOfPictures())
             return false;
         last = heard_.last;
     }
@@ -145,7 +154,7 @@ std::int64_t CPlayMethod::TimeUntilHeard(const Pass& pass, const PlayFrameEntry&
 // Sound can come just after its picture was shown. It isn't late as long as it doesn't wait for the next one.
 bool CPlayMethod::HasSoundOfPicture() const {
     return screen_.last && !paused_ && !heard_.isAlone && !queue_.main.empty() &&
-           queue_.main.front().kind == Kind::Audio && heard_.ofPicture < pace_.Due() - screen_.presentedAt;
+           queue_.main.front().kind == Kind::Audio && heard_.ofPicture < pace_.Due() - pace_.Begun();
 }
 
 // Play goes on from a picture that was shown while it paused: that has its time now, with its sound.
@@ -162,6 +171,14 @@ std::int64_t CPlayMethod::SoundInOutput() const {
         last = heard_.last;
     }
     return listener_->GetAudioRenderDelay(&last) * kMillisecond;
+}
+
+// When all sound is heard that the output has now, the last piece included. Without an output it is given out
+// at once, and its time passes all the same.
+std::int64_t CPlayMethod::EndOfSound(std::int64_t now, std::int64_t queued, std::int64_t added) const {
+    if (queued >= 0) return now + queued;
+    if (SoundSpeed() != speed_) return now;
+    return std::clamp(heard_.endsAt, now, now + kMostQueued) + TimeAt(speed_, added);
 }
 
 // Pictures follow the sound that is heard. Pauses and steps would part them for good, and a sound card has a
@@ -253,9 +270,9 @@ int CPlayMethod::HeardWithoutPicture() const {
 // False when the pass ends here.
 bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
     if (pass.stepping && pass.picture) return false;  // it is heard when play goes on from there
-    if ((pass.picture || pass.soundOnly) && IsEarly(pass, *entry)) return false;
+    if ((pass.picture || pass.soundOnly) && IsEarly(pass, entry)) return false;
     if (pass.isEarly && pass.soundQueued > kSoundLead) return false;
-    if (IsTooLittleToBegin(pass, *entry) && !pass.begins) {
+    if (IsTooLittleToBegin(pass, *entry) && !pass.begins && !heard_.begins) {
         if (!heard_.gathersSince) heard_.gathersSince = clock_.Now();
         return false;
     }
@@ -264,8 +281,11 @@ bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
     const PlayFrameRecord* const picture = pass.picture   ? pass.picture
                                            : queue_.taken ? &*queue_.taken
                                                           : nullptr;
-    if (pass.isBehindGroup && picture && (!late || -*late * kMillisecond > picture->interval + kInStep))
-        return false;
+    if (pass.isBehindGroup && picture) {
+        const std::int64_t untilNext = picture->interval + kInStep;
+        const bool runsDry = KeepsSpeedOfPictures() && pass.soundQueued >= 0 && pass.soundQueued < untilNext;
+        if (!late || (-*late * kMillisecond > untilNext && !runsDry)) return false;
+    }
     const bool hasPictures = pass.picture || pass.soundOnly || heard_.leads ||
                              queue_.main.total().videos > 0 ||
                              (screen_.last && openMode_ == OpenMode::RealTimeStream);
@@ -293,6 +313,7 @@ bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
     const std::int64_t backlog = time * queue_.main.total().audios;
     pass.tempo = SoundSpeed();
     pass.wait = TimeAt(speed_, time);
+    if (pass.soundQueued >= 0) pass.soundQueued += TimeAt(pass.tempo, time);
     pass.entries.Take(entry, queue_.main);
     if (backlog > audioClearTime_ * kMillisecond) AutoClearAudioFrame(pass, backlog);
     return false;
@@ -300,19 +321,33 @@ bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
 
 // After a pause in the stream or a time at another speed the output is empty, and what the queue holds would
 // be heard before its picture. Stamps that don't count on, or not from the same time, say nothing.
-bool CPlayMethod::IsEarly(const Pass& pass, const PlayFrameEntry& sound) const {
-    const std::uint32_t stamp = sound.node.frame.timeStamp;
+bool CPlayMethod::IsEarly(const Pass& pass, PlayFrameList::Iterator sound) {
+    const std::uint32_t stamp = sound->node.frame.timeStamp;
     if (pass.soundQueued < 0 || SoundSpeed() != speed_) return false;
     if (heard_.isKnown && static_cast<int>(stamp) == heard_.lastStamp) return false;
     const SP_FRAME_INFO& picture = pass.picture ? pass.picture->node.frame : screen_.last->node.frame;
-    const double ahead = heard_.countsWithPictures ? heardAfter(picture, sound.node.frame)
+    const double ahead = heard_.countsWithPictures ? heardAfter(picture, sound->node.frame)
                                                    : StampDifference(stamp, picture.timeStamp);
     // Play may also have got to a time without pictures.
-    const bool isFirst = !heard_.isKnown && &sound == &queue_.main.front();
+    const bool isFirst = !heard_.isKnown && sound == queue_.main.begin();
     if ((isFirst || !heard_.countsWithPictures) && ahead >= kStampsUnrelated) return false;
     const std::int64_t passed = pass.picture ? 0 : std::max<std::int64_t>(clock_.Now() - pace_.Begun(), 0);
-    return TimeAt(speed_, static_cast<std::int64_t>(ahead) * kMillisecond) - passed - pass.soundQueued >
-           kInStep;
+    const std::int64_t early =
+        TimeAt(speed_, static_cast<std::int64_t>(ahead) * kMillisecond) - passed - pass.soundQueued - kInStep;
+    return early > 0 && !CatchesUp(sound, early);
+}
+
+// Whether this piece was only stamped late, by so much: then more sound follows it than its stamps tell.
+bool CPlayMethod::CatchesUp(PlayFrameList::Iterator sound, std::int64_t late) {
+    constexpr std::int64_t kLongest = 1'000 * kMillisecond;
+    const SP_FRAME_INFO& first = sound->node.frame;
+    for (std::int64_t time = 0; sound != queue_.main.end() && time <= kLongest; ++sound) {
+        const SP_FRAME_INFO& next = sound->node.frame;
+        if (sound->kind != Kind::Audio || next.channelIndex != first.channelIndex) continue;
+        if (TimeAt(speed_, time - StampDifference(next, first) * kMillisecond) >= late) return true;
+        time += SoundTime(sound->sound.get());
+    }
+    return false;
 }
 
 // How much sound may wait in the output before this piece. Where pictures are missing the last one stays

@@ -12,8 +12,9 @@ struct PlayedSound {
     bool isKnown = false;    // since play got here
     AudioDecodeOutput last;  // without samples
     int lastStamp = 0;
-    SP_FRAME_INFO frame;      // that brought it
-    std::int64_t endsAt = 0;  // when the output has played all of it
+    SP_FRAME_INFO frame;        // that brought it
+    std::int64_t endsAt = 0;    // when the output has played all of it, or would have if there were one
+    std::int64_t pausedAt = 0;  // play was: that holds the output, too
 
     // Its stamps were near those of pictures once: however far they lie apart now, that is so much time.
     bool countsWithPictures = false;
@@ -23,7 +24,7 @@ struct PlayedSound {
 
     // It waits until there is enough to begin with, since then.
     std::optional<std::int64_t> gathersSince;
-    bool begins = false;  // … and is there
+    bool begins = false;  // … and is there, but nothing of it has been played
     bool leads = false;   // pictures were left out for it, and the next one comes with its sound
 
     int pictureAt = 0;  // when the picture on the screen was taken, in ms of its second: sound tells it

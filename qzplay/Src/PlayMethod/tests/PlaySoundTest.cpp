@@ -417,6 +417,130 @@ TEST(PlaySound, IsWholeWherePicturesAreLate) {
     }
 }
 
+// Sound that nobody hears is given out long before its time.
+TEST(PlaySound, TellsTheTimeUnderASlowPicture) {
+    struct Case {
+        const char* name;
+        int every;  // seconds between two pictures
+        bool isHeard, isHeardLater;
+        float speed = 1;
+    };
+    for (const Case& c :
+         {Case{"one a second", 1, true, true}, Case{"one a second, muted", 1, false, false},
+          Case{"one in ten seconds", 10, true, true}, Case{"one in ten seconds, muted", 10, false, false},
+          Case{"heard later", 10, false, true}, Case{"muted later", 10, true, false},
+          Case{"faster", 10, false, false, 1.5F}, Case{"no more", 60, true, true},
+          Case{"no more, muted", 60, false, false}}) {
+        SCOPED_TRACE(c.name);
+        Player player;
+        player.screen.hasSound = c.isHeard;
+        player.method.SetPlaySpeed(c.speed);
+        for (int i = 1, next = 0; i < 400; ++i) {
+            player.clock.run(100 * kMs, [&] {
+                const auto mayWait = [&] {
+                    return player.method.GetQueuedVideoCount() > 0 ||
+                           player.method.GetQueuedAudioCount() < 50;
+                };
+                for (; player.hasRoom() && mayWait(); ++next) {
+                    if (next % (25 * c.every) == 0) player.decoder.add(0, next);
+                    addSound(player, next, next * 40);
+                }
+            });
+            const int time = static_cast<int>(static_cast<float>(100 * i) * c.speed);
+            const int picture = time / (1000 * c.every) * 1000 * c.every;
+            const int told = player.method.GetPlayingFrameRecord().time;
+            EXPECT_GE(told, std::max(picture, time - 1'050)) << time;
+            EXPECT_LE(told, c.every > 1 ? time + 50 : picture) << time;
+            if (i != 250) continue;
+            player.method.SetPause(1);
+            player.clock.run(3'000 * kMs);
+            player.screen.soundEnd += 3'000 * kMs;
+            player.screen.hasSound = c.isHeardLater;
+            player.method.SetPause(0);
+        }
+    }
+}
+
+TEST(PlaySound, TellsItsEndWhereNobodyHearsIt) {
+    Player player;
+    player.screen.hasSound = false;
+    player.decoder.add(0, 0);
+    for (int i = 0; i < 40; ++i) addSound(player, i, i * 40);
+    player.decoder.end(0);
+    player.clock.run(3'000 * kMs);
+    EXPECT_EQ(player.screen.ended.size(), 1u);
+    EXPECT_EQ(player.method.GetPlayingFrameRecord().time, 1'600);
+}
+
+// Frames are stamped when they come, and wait for each other.
+TEST(PlaySound, IsSilentOnlyWhereItIsMissing) {
+    struct Case {
+        const char* name;
+        int lateKeys, bundle, jitter;  // ms
+        int missing;                   // pieces
+    };
+    for (const Case& c :
+         {Case{"in time", 0, 40, 0, 0}, Case{"key frames come late", 120, 40, 0, 0},
+          Case{"in bundles", 0, 80, 20, 0}, Case{"all of it", 100, 80, 10, 0}, Case{"a hole", 0, 40, 0, 10},
+          Case{"a hole, and key frames come late", 120, 40, 0, 10}}) {
+        SCOPED_TRACE(c.name);
+        Player player(2, BlockBudget::OfMachine(), 0, 50);
+        int latest = 0;
+        player.decoder.timeOf = [&](int number) {
+            const int late = number % 50 == 0 && number > 0 ? c.lateKeys : 0;
+            return latest = std::max(latest, number * 40 + late + number * 7 % (c.jitter + 1));
+        };
+        player.clock.run(20'000 * kMs, [&, next = 0]() mutable {
+            for (; player.hasRoom(); ++next) {
+                player.decoder.add(0, next);
+                const int pieces = c.bundle / 40;
+                if ((next + 1) % pieces != 0) continue;
+                for (int piece = next + 1 - pieces; piece <= next; ++piece) {
+                    if (piece >= 120 && piece < 120 + c.missing) continue;
+                    latest = std::max(latest, next * 40 + piece * 11 % (c.jitter + 1));
+                    addSound(player, piece, latest);
+                }
+            }
+        });
+        std::int64_t silence = 0, end = player.screen.heard.front().time;
+        for (const auto& [time, number] : player.screen.heard) {
+            silence += std::max<std::int64_t>(time - end, 0);
+            end = std::max(end, time) + kPiece;
+        }
+        EXPECT_LE(silence, c.missing * kPiece);
+        EXPECT_GE(silence, c.missing * kPiece - 40 * kMs);
+        EXPECT_GE(player.screen.shown.size(), 495u);
+        EXPECT_LE(std::abs(soundBehindPicture(player)), 40 * kMs);
+    }
+}
+
+// At 60 pictures a second no more may fit into memory, and they last a fifteenth of one.
+TEST(PlaySound, IsNotShortWhereFourPicturesWait) {
+    Player player;
+    player.decoder.timeOf = [](int number) { return number * 50 / 3; };
+    for (int i = 0, next = 0, sound = 0; i < 100; ++i) {
+        player.clock.run(100 * kMs, [&] {
+            for (; player.method.GetQueuedVideoCount() < 4; ++next) {
+                player.decoder.add(0, next);
+                for (; sound * 40 <= next * 50 / 3; ++sound) addSound(player, sound, sound * 40);
+            }
+        });
+        EXPECT_FALSE(player.method.IsSoundShort()) << i;
+    }
+    EXPECT_GT(player.screen.heard.size(), 100u);
+}
+
+TEST(PlaySound, APieceThatIsNotDueHoldsNoPictureUp) {
+    Player player;
+    player.clock.run(4'000 * kMs, [&, next = 0]() mutable {
+        for (; player.hasRoom(); ++next) {
+            player.decoder.add(0, next);
+            if (next == 0) addSound(player, next, 100);
+        }
+    });
+    EXPECT_NEAR(static_cast<double>(player.screen.shown.size()), 100, 5);
+}
+
 // A decoder that is held up brings pictures while the output is being filled with what comes next.
 TEST(PlaySound, AloneItMakesNoPictureLate) {
     Player player;

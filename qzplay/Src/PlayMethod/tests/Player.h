@@ -166,7 +166,7 @@ public:
     FrameNode node(int number) const {
         FrameNode node;
         node.number = node.frame.number = number;
-        node.time = number * 40;
+        node.time = timeOf(number);
         node.frame.timeStamp = static_cast<std::uint16_t>(node.time);
         node.frame.type = FrameType::Video;
         node.frame.streamType = streamType;
@@ -232,6 +232,7 @@ public:
         return true;
     }
 
+    std::function<int(int)> timeOf = [](int number) { return number * 40; };  // as its stamp tells it, in ms
     bool ownMemory = false;
     int interval = kInterval;
     int streamType = StreamType::Unknown;
