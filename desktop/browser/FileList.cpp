@@ -15,6 +15,7 @@
 #include "desktop/common/ChooseFolder.h"
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlaybackSurroundings.h"
+#include "desktop/records/CameraRecords.h"
 #include "desktop/records/DiskRecordList.h"
 #include "desktop/snapshots/ScreenshotDownloadDlg.h"
 #include "desktop/uiframework/KWControlTable.h"

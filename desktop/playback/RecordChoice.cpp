@@ -109,7 +109,7 @@ ChosenRecord CRecordChoice::FindFollowing(const Order& order, const PlayWindow& 
 // No event that lies beside another record of its camera: it would lead to that, and that to the event again.
 ChosenRecord CRecordChoice::FindOther(const Order& order, const PlayWindow& window) {
     const RecordRow& ended = window.chosen.record;
-    std::map<decltype(ended.GetCamera()), CameraPlan> cameras;
+    std::map<RecordRow::Camera, CameraPlan> cameras;
     for (const int row : GetRows(order, window.chosen, 1)) {
         const auto place = static_cast<std::size_t>(row);
         const RecordRow& record = order.rows[place];

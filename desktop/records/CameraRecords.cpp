@@ -3,17 +3,19 @@
 #include <algorithm>
 #include <compare>
 #include <iterator>
+#include <map>
 #include <numeric>
-#include <string_view>
+#include <set>
 #include <tuple>
 #include <utility>
 
 #include "desktop/records/CameraPlan.h"
+#include "desktop/records/ClockChanges.h"
 
 namespace {
 
 struct File {
-    std::tuple<std::wstring_view, int, StreamKind> camera;
+    RecordRow::Camera camera;
     std::uint32_t start, end;  // 0: nobody noted it
     VEXO_OBJECT_TYPE kind;
     std::uint64_t bytes;
@@ -57,4 +59,24 @@ std::vector<int> FindOriginals(std::span<const RecordRow> rows, int chosen) {
     if (chosen >= 0)
         std::ranges::replace(originals, int{originals[static_cast<std::size_t>(chosen)]}, chosen);
     return originals;
+}
+
+// Of both hours that had this time, where the clock was set back.
+std::vector<int> GetRecordsAtTime(std::span<const RecordRow> rows, const KW_SOFT_BASE::CKWDateTime& time) {
+    constexpr std::size_t kMostWindows = 16;
+    const std::vector<int> originals = FindOriginals(rows);
+    std::map<RecordRow::Camera, std::vector<TimedRecord>> cameras;
+    for (std::size_t i = 0; i < rows.size(); ++i)
+        if (rows[i].isStartKnown && originals[i] == static_cast<int>(i))
+            cameras[rows[i].GetCamera()].push_back(GetTimes(rows[i], i));
+    const std::vector<std::uint32_t> moments = RecorderClock(rows).Find(time.ToTime());
+    std::set<int> found;
+    for (auto& [camera, records] : cameras) {
+        const CameraPlan plan(std::move(records));
+        for (const std::uint32_t real : moments)
+            for (const std::size_t row : plan.GetAll(real)) found.insert(static_cast<int>(row));
+    }
+    std::vector<int> places(found.begin(), found.end());
+    places.resize(std::min(places.size(), kMostWindows));
+    return places;
 }

@@ -143,7 +143,7 @@ void limitEnds(std::vector<RecordRow>& rows) {
         CKWDateTime start;
         std::optional<CKWDateTime> later;  // the first start behind that one
     };
-    std::map<std::pair<decltype(rows.front().GetCamera()), int>, Next> next;
+    std::map<std::pair<RecordRow::Camera, int>, Next> next;
     for (RecordRow& row : rows | std::views::reverse) {
         if (!row.isStartKnown) continue;
         Next& behind = next.try_emplace({row.GetCamera(), row.diskType}, Next{row.start, {}}).first->second;

@@ -1,14 +1,7 @@
 #include "desktop/records/RecordRow.h"
 
-#include <algorithm>
 #include <cwchar>
-#include <map>
-#include <set>
-#include <utility>
-
-#include "desktop/records/CameraPlan.h"
-#include "desktop/records/CameraRecords.h"
-#include "desktop/records/ClockChanges.h"
+#include <iterator>
 
 using KW_SOFT_BASE::CKWDateTime;
 
@@ -44,24 +37,4 @@ std::wstring DescribeTime(const CKWDateTime& time) {
     std::swprintf(text, std::size(text), L"%4d-%02d-%02d %02d:%02d:%02d", time.year, time.month, time.day,
                   time.hour, time.minute, time.second);
     return text;
-}
-
-// Of both hours that had this time, where the clock was set back.
-std::vector<int> GetRecordsAtTime(std::span<const RecordRow> rows, const CKWDateTime& time) {
-    constexpr std::size_t kMostWindows = 16;
-    const std::vector<int> originals = FindOriginals(rows);
-    std::map<std::tuple<std::wstring_view, int, StreamKind>, std::vector<TimedRecord>> cameras;
-    for (std::size_t i = 0; i < rows.size(); ++i)
-        if (rows[i].isStartKnown && originals[i] == static_cast<int>(i))
-            cameras[rows[i].GetCamera()].push_back(GetTimes(rows[i], i));
-    const std::vector<std::uint32_t> moments = RecorderClock(rows).Find(time.ToTime());
-    std::set<int> found;
-    for (auto& [camera, records] : cameras) {
-        const CameraPlan plan(std::move(records));
-        for (const std::uint32_t real : moments)
-            for (const std::size_t row : plan.GetAll(real)) found.insert(static_cast<int>(row));
-    }
-    std::vector<int> places(found.begin(), found.end());
-    places.resize(std::min(places.size(), kMostWindows));
-    return places;
 }

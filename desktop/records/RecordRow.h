@@ -3,11 +3,9 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <span>
 #include <string>
 #include <string_view>
 #include <tuple>
-#include <vector>
 
 #include "desktop/base/KWDateTime.h"
 #include "desktop/playmanager/PlayObjectListener.h"
@@ -41,9 +39,8 @@ struct RecordRow {
 
     bool IsOnRecorderDisk() const { return diskType >= 0; }
     // Recorders number their cameras alike. The streams of one count as two: each has records of its own.
-    std::tuple<std::wstring_view, int, StreamKind> GetCamera() const {
-        return {recorder, channel, streamKind};
-    }
+    using Camera = std::tuple<std::wstring_view, int, StreamKind>;
+    Camera GetCamera() const { return {recorder, channel, streamKind}; }
     bool IsOfCamera(const RecordRow& other) const { return GetCamera() == other.GetCamera(); }
 
     // Seconds that go on where the clock was set back: see RecorderClock.
@@ -76,7 +73,3 @@ std::wstring NameMoment(const RecordRow& record, std::uint32_t start, std::uint3
 // A row's columns as the user reads them; empty when nobody knows.
 std::wstring DescribeChannel(int channel);
 std::wstring DescribeTime(const KW_SOFT_BASE::CKWDateTime& time);
-
-// The places of the rows that cover a moment: the first 16, as many as are played at once. A record counts
-// once, and where a camera has just changed files, only the new one does.
-std::vector<int> GetRecordsAtTime(std::span<const RecordRow> rows, const KW_SOFT_BASE::CKWDateTime& time);

@@ -11,6 +11,7 @@
 #include <set>
 #include <string>
 
+#include "desktop/records/CameraRecords.h"
 #include "desktop/records/DiskRecordList.h"
 #include "infra/Records/DiskRecord.h"
 #include "infra/Utils/PackedTime.h"

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <fstream>
 
+#include "desktop/records/CameraRecords.h"
 #include "desktop/records/RecordFilter.h"
 #include "infra/Records/DiskRecord.h"
 #include "infra/Utils/PackedTime.h"
