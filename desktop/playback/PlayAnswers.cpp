@@ -184,6 +184,7 @@ void CPlayManagerUILogic::OnPlayTimeInfoChanged(int, std::uint32_t start, std::u
     if (!found) return;
     if (end == 0 || end < start) return Around().ShowNotification(GetLangText(L"Wrong Play Time!"), 3000);
     const std::uint32_t day = start == 0 ? KW_SOFT_BASE::GetTodayStartTime() : 0;
+    if (found->second.end == 0) found->second.begin = start + day;
     found->second.start = start + day;
     found->second.end = end + day;
     if (found->second.state == State::playing) ShowTimes(found->first, found->second);

@@ -73,8 +73,9 @@ struct PlayWindow {
     bool hasRow = false;      // on the time line; that of the record before stays until then
     std::uint32_t start = 0;  // the record's times, both 0 until the player tells them
     std::uint32_t end = 0;
-    bool hasPlayed = false;  // something of it was seen or heard
-    int moved = 0;           // quarters of a second: when its newest picture came, or it was opened
+    std::uint32_t begin = 0;  // of its first picture: where the clock was set back, behind the start
+    bool hasPlayed = false;   // something of it was seen or heard
+    int moved = 0;            // quarters of a second: when its newest picture came, or it was opened
     PlaySeek seek;
 
     bool HasTimes() const { return state == State::playing && end != 0; }
@@ -82,6 +83,9 @@ struct PlayWindow {
     // Who is to go back may come to the end of the record before it can turn round.
     bool IsNearerToEnd() const {
         const std::uint32_t shown = view.newest.time;
+        // What is earlier than the first picture comes behind it, where the clock was set back.
+        constexpr std::uint32_t kCorrected = 60;  // s: by less all clocks are, now and then
+        if (begin > start + kCorrected) return shown != 0 && shown < begin;
         return shown > start && shown <= end && shown - start > end - shown;
     }
 };

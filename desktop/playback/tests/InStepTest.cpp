@@ -28,6 +28,26 @@ void playGroup(World& w) {
     w.Requests();
 }
 
+// Going back, window 1 comes to the end of its record, and window 2 to the beginning. The times are those of
+// the first picture and of these two: where the clock was set back, others are earlier than the first.
+std::string endBackward(World& w, std::uint32_t first, std::uint32_t atEnd, std::uint32_t atBeginning) {
+    playGroup(w);
+    for (int window = 0; window < 4; ++window) {
+        w.Times(window, first, first + 1000);
+        w.Times(window, 1000, 2000);
+        w.Tell(window, &Answers::OnFileRefFinished, 1);
+    }
+    w.Settle();
+    w.page->isReverse = w.controller->SetPlayDirection(0) == 0;
+    w.Picture(1, atEnd);
+    w.Picture(2, atBeginning);
+    for (const int window : {1, 2}) w.End(window);
+    w.Settle();
+    w.Seconds(2);
+    w.Settle();
+    return w.Playing();
+}
+
 TEST(InStep, DoesWhatTheUserWants) {
     RunCases({
         {"each channel in its window",
@@ -238,23 +258,9 @@ TEST(InStep, DoesWhatTheUserWants) {
          },
          "0:4 1:5 2:2 3:7 at 2000yes"},
         {"backward a record that comes to its end before it can turn round isn't over",
-         [](World& w) {
-             playGroup(w);
-             for (int window = 0; window < 4; ++window) {
-                 w.Times(window, 1000, 2000);
-                 w.Tell(window, &Answers::OnFileRefFinished, 1);
-             }
-             w.Settle();
-             w.page->isReverse = w.controller->SetPlayDirection(0) == 0;
-             w.Picture(1, 1990);
-             w.Picture(2, 1002);
-             for (const int window : {1, 2}) w.End(window);
-             w.Settle();
-             w.Seconds(2);
-             w.Settle();
-             return w.Playing();
-         },
-         "0:0 1:1 3:3"},
+         [](World& w) { return endBackward(w, 1000, 1990, 1002); }, "0:0 1:1 3:3"},
+        {"nor where the clock was set back inside it",
+         [](World& w) { return endBackward(w, 1200, 1190, 1202); }, "0:0 1:1 3:3"},
         {"backward all end with the last of them",
          [](World& w) {
              playGroup(w);

@@ -282,6 +282,15 @@ int CFileStreamSource::GetFileTime(std::uint32_t* start, std::uint32_t* end) con
     return 1;
 }
 
+int CFileStreamSource::GetShownTimes(std::uint32_t* first, std::uint32_t* last) const {
+    const bool isKnown = GetFileTime(first, last) != 0;
+    const auto dates = queue_.GetSetBackDates();
+    if (!dates) return isKnown;
+    *first = isKnown ? std::min(*first, dates->first) : dates->first;
+    *last = isKnown ? std::max(*last, dates->second) : dates->second;
+    return 1;
+}
+
 std::uint32_t CFileStreamSource::GetFrameDate(int number) const {
     if (number > 0) return queue_.GetFrameDate(number);
     const std::uint64_t both = fileTime_;  // known before there is an index

@@ -69,6 +69,9 @@ public:
     int GetFrameCount() const { return queue_.FrameCount(); }  // found so far
     // Seconds as IKWFileSourceListener::OnFileTime has them. 0 while they are unknown.
     int GetFileTime(std::uint32_t* start, std::uint32_t* end) const;
+    // The first and the last second that the recorder's clock has shown. Where it was set back inside the
+    // file, these aren't those of its ends.
+    int GetShownTimes(std::uint32_t* first, std::uint32_t* last) const;
     // SeekKind::AbsTime of a picture, -1 being the last one; 0 while it is unknown.
     std::uint32_t GetFrameDate(int number) const;
     int GetFileTimeMs() const;

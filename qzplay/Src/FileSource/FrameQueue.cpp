@@ -37,6 +37,8 @@ void CFrameQueue::PushBack(FrameIndex entry) {
     if (isPicture && entry.absoluteTime + kReordered < lastAbsTime_) isRising_ = false;
     lastAbsTime_ = entry.absoluteTime;
     if (!isPicture) return;
+    if (lastAbsTime_ != 0)
+        dates_ = {std::min(dates_.first, lastAbsTime_), std::max(dates_.second, lastAbsTime_)};
     ++frames_;
     lastTime_ = std::max(lastTime_, entry.time);
     if (entry.subType != VideoSubType::Bidirectional) {
@@ -60,6 +62,7 @@ void CFrameQueue::Clear() {
     entries_.clear();
     order_ = {};
     lastAbsTime_ = 0;
+    dates_ = {UINT32_MAX, 0};
     frames_ = lastTime_ = 0;
     newest_ = kNone;
     reorders_ = false;
@@ -182,6 +185,11 @@ void CFrameQueue::GoOnTo(int number) {
 bool CFrameQueue::IsRising() const {
     const std::lock_guard lock(mutex_);
     return isRising_;
+}
+
+std::optional<std::pair<std::uint32_t, std::uint32_t>> CFrameQueue::GetSetBackDates() const {
+    const std::lock_guard lock(mutex_);
+    return isRising_ ? std::nullopt : std::optional(dates_);
 }
 
 bool CFrameQueue::GoOnFrom(std::int64_t position) {

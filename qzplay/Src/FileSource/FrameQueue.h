@@ -6,6 +6,7 @@
 #include <deque>
 #include <mutex>
 #include <optional>
+#include <utility>
 
 #include "qzplay/Src/Common/FrameIndex.h"
 #include "qzplay/Src/FileSource/ReadingOrder.h"
@@ -67,6 +68,8 @@ public:
     bool Reaches(std::int64_t target, int kind, std::uint32_t lastDate = 0) const;
     // No date so far is earlier than one before it.
     bool IsRising() const;
+    // The earliest and the latest date so far, where these aren't those of both ends.
+    std::optional<std::pair<std::uint32_t, std::uint32_t>> GetSetBackDates() const;
     // Forward from the group that begins at this position. False where none does, and as long as no other one
     // follows it: whoever reads ahead of the index would only wait for that here.
     bool GoOnFrom(std::int64_t position);
@@ -128,6 +131,7 @@ private:
     CReadingOrder order_;
     std::uint32_t rangeEnd_ = 0;  // the last second of the range
     std::uint32_t lastAbsTime_ = 0;
+    std::pair<std::uint32_t, std::uint32_t> dates_{UINT32_MAX, 0};
     bool isRising_ = true;
     int frames_ = 0;
     int lastTime_ = 0;

@@ -81,7 +81,7 @@ int CPlayInfo::GetTimeInfo(TimeInfo* info) const {
     info->isPlaying = playMethod_.IsStarted() != 0;
     info->isAtEnd = playMethod_.IsAtEnd() != 0;
     info->openMode = state_.openMode;
-    if (!state_.isFile() || !fileSource_.GetFileTime(&info->first, &info->last)) return 1;
+    if (!state_.isFile() || !fileSource_.GetShownTimes(&info->first, &info->last)) return 1;
     return info->current >= info->first && info->current <= info->last ? 1 : -1;
 }
 

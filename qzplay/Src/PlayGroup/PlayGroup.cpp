@@ -63,7 +63,7 @@ int CPlayGroup::AddPlayGraph(int port) {
     if (!graph) return failWith(VEXO_ERROR_CLOSED, -1);
     // Where others were before is nothing to the first one. Those that come together begin together: the
     // first pass waits for the last of them.
-    if (members_.empty()) lastBaseTime_ = 0;
+    if (members_.empty()) lastBaseTime_ = setBackAt_ = 0;
     if (lastBaseTime_ == 0) {
         lastPass_ = Clock::now();
         syncEvent_.set();
@@ -171,6 +171,7 @@ int CPlayGroup::Seek(const VEXO_TIME* time) {
     if (std::ranges::none_of(members_, canFollow)) return failWith(VEXO_ERROR_POSITION, -1);
     isPaused_ = false;
     lastBaseTime_ = base;
+    setBackAt_ = 0;
     ForEachMember([this](Member& member, CPlayGraph& graph) { Place(member, graph); });
     return 0;
 }
@@ -229,10 +230,13 @@ void CPlayGroup::Sync() {
     if (const std::uint32_t base = ChooseBaseTime()) lastBaseTime_ = base;
     // A recorder sets its clock back in the middle of all its records. Those that haven't come there yet must
     // not wait until the others have seen that hour once more.
-    const bool isSetBack = before != 0 && Lead(lastBaseTime_, before) < -kSetBack;
+    const std::uint32_t base = lastBaseTime_;
+    if (before != 0 && Lead(base, before) < -kSetBack) setBackAt_ = before;
     ForEachMember([&](Member& member, CPlayGraph& graph) {
-        const bool isNearIt = isSetBack && std::abs(Lead(member.look.time, before)) <= kFar;
-        if (isNearIt && !isPaused_ && member.isPlaced)
+        const std::uint32_t time = member.look.time;
+        const bool isStillThere = setBackAt_ != 0 && Lead(time, base) > kSetBack &&
+                                  std::abs(Lead(time, setBackAt_)) <= kFar + Allowed(kLate);
+        if (isStillThere && !isPaused_ && member.isPlaced && !member.waits)
             Run(member, graph);
         else if (!isPaused_ || !member.isPlaced)
             Follow(member, graph);

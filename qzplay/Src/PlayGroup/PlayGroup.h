@@ -99,6 +99,7 @@ private:
     int direction_ = PlayDirection::Forward;
     bool isPaused_ = false;
     int baseChannel_ = -1;
+    std::uint32_t setBackAt_ = 0;  // the group's time when it last went back with a recorder's clock
 
     std::atomic<float> speed_ = 1;
     std::atomic<std::uint32_t> lastBaseTime_ = 0;  // 0: none yet

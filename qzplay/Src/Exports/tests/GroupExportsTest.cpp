@@ -190,14 +190,18 @@ TEST_F(PlayGroup, ShowsWhatWasSoughtAlsoWhenItIsPausedAtOnce) {
     }
 }
 
-// Ten minutes; then the recorder's clock was set back to their beginning, and half a minute follows.
-TEST_F(PlayGroup, GoesBackWithAClockThatWasSetBack) {
-    const testkit::TempFolder folder;
-    auto record = testkit::readFile(testkit::clip("numbers.zav"));
+// Half a minute follows this clip in the same record: the recorder's clock was set back to 09:00.
+std::string setBackAfter(const char* clip, const testkit::TempFolder& folder) {
+    auto record = testkit::readFile(testkit::clip(clip));
     const auto again = testkit::readFile(testkit::clip("camera1.zav"));
     record.insert(record.end(), again.begin(), again.end());
-    const std::string path = folder / "back.zav";
-    testkit::writeFile(path, record);
+    testkit::writeFile(folder / "back.zav", record);
+    return folder / "back.zav";
+}
+
+TEST_F(PlayGroup, GoesBackWithAClockThatWasSetBack) {
+    const testkit::TempFolder folder;
+    const std::string path = setBackAfter("numbers.zav", folder);
     for (const int port : {1, 2}) {
         play(port, path.c_str());
         EXPECT_TRUE(showAfter([port] { EXPECT_EQ(VEXO_SetPlayedTimeEx(port, 597'000), 1); },
@@ -211,6 +215,41 @@ TEST_F(PlayGroup, GoesBackWithAClockThatWasSetBack) {
         return shown[1] >= 4 && shown[1] < 30 && areInStep({shown[1], shown[2]});
     }));
     EXPECT_TRUE(waitFor([this] { return groupSecond() < 30; }));
+}
+
+TEST_F(PlayGroup, LetsOneAfterAnotherComeToAClockThatWasSetBack) {
+    const testkit::TempFolder folder;
+    const std::string path = setBackAfter("numbers.zav", folder);
+    const auto look = [this] { EXPECT_EQ(VEXO_SetPlayGroupDirection(group, 0), 1); };
+    const auto showAt = [this](int port, int milliseconds, int second) {
+        EXPECT_TRUE(showAfter([=] { EXPECT_EQ(VEXO_SetPlayedTimeEx(port, milliseconds), 1); },
+                              [=](Seconds& shown) { return shown[port] == second; }));
+    };
+    ASSERT_EQ(VEXO_SetPlayGroupSpeed(group, 1.0F / 64), 1);
+    for (const int port : {1, 2}) {
+        play(port, path.c_str());
+        showAt(port, 597'000, 597);
+        EXPECT_EQ(VEXO_AddToPlayGroup(group, port), 1);
+    }
+    look();
+    showAt(1, 602'000, 2);
+    for (int i = 0; i < 3; ++i) look();
+    EXPECT_TRUE(showAfter([this] { EXPECT_EQ(VEXO_SetPlayGroupSpeed(group, 2), 1); },
+                          [](Seconds& shown) {
+                              return shown[1] < 20 && areInStep({shown[1], shown[2]});
+                          }));
+}
+
+TEST_F(PlayGroup, FindsWhatAClockShowedOnceItWasSetBack) {
+    const testkit::TempFolder folder;
+    play(1, setBackAfter("camera1later.zav", folder).c_str());
+    play(2, "camera2.zav");
+    for (const int port : {1, 2}) ASSERT_EQ(VEXO_AddToPlayGroup(group, port), 1);
+    const auto seekAndPause = [this] {
+        EXPECT_EQ(seek(12), 1);
+        EXPECT_EQ(VEXO_PausePlayGroup(group, 1), 1);
+    };
+    EXPECT_TRUE(showAfter(seekAndPause, [](Seconds& shown) { return shown[1] == 12 && shown[2] == 12; }));
 }
 
 // Ten minutes without dates.
