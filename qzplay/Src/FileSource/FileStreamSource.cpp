@@ -285,7 +285,10 @@ int CFileStreamSource::GetFileTime(std::uint32_t* start, std::uint32_t* end) con
 int CFileStreamSource::GetShownTimes(std::uint32_t* first, std::uint32_t* last) const {
     const bool isKnown = GetFileTime(first, last) != 0;
     const auto dates = queue_.GetSetBackDates();
-    if (!dates) return isKnown;
+    constexpr std::int64_t kMost = 86'400;  // by which a clock is set back: a date farther away is damaged
+    const bool isDamaged =
+        dates && isKnown && (dates->first + kMost < *first || dates->second > *last + kMost);
+    if (!dates || isDamaged) return isKnown;
     *first = isKnown ? std::min(*first, dates->first) : dates->first;
     *last = isKnown ? std::max(*last, dates->second) : dates->second;
     return 1;
