@@ -36,15 +36,15 @@ int CPlayMethod::Start() {
     memory_.blocks.Init(kReverseBlocks);
     {
         std::lock_guard lock(mutex_);
-        memory_.pool.SetSyncFlag(syncType_);
-        paused_ = keyFrameOnly_ = changed_ = false;
+        memory_.pool.SetSyncFlag(terms_.syncType);
+        terms_.paused = terms_.keyFrameOnly = changed_ = false;
         steps_ = 0;
-        speed_ = 1;
+        terms_.speed = 1;
         pace_.Restart();
         seenPicture_ = heard_.isBacklogged = heard_.isReady = false;
         screen_.lastNumber = 0;
         syncClock_.Reset();
-        stopped_ = false;
+        terms_.stopped = false;
         CountPlaying();
     }
     const int id = clock_.Register(this);
@@ -57,7 +57,7 @@ int CPlayMethod::Start() {
     }
     QZ_LOG(kLog, LogLevel::Error, "m_nTimerID<0\n");
     std::lock_guard lock(mutex_);
-    stopped_ = true;
+    terms_.stopped = true;
     CountPlaying();
     return -1;
 }
@@ -71,7 +71,7 @@ int CPlayMethod::Stop() {
     }
     {
         std::lock_guard lock(mutex_);
-        stopped_ = true;
+        terms_.stopped = true;
         CountPlaying();
     }
     memory_.pool.Wake();
@@ -83,7 +83,7 @@ int CPlayMethod::Stop() {
         heard_ = {};
         screen_.presentedAt = 0;
         steps_ = 0;
-        direction_ = PlayDirection::Forward;
+        terms_.direction = PlayDirection::Forward;
         changed_ = false;
         syncClock_ = {};
     }
@@ -93,7 +93,7 @@ int CPlayMethod::Stop() {
 
 // The caller holds the mutex.
 void CPlayMethod::CountPlaying() {
-    const bool plays = !stopped_ && !paused_;
+    const bool plays = !terms_.stopped && !terms_.paused;
     if (std::exchange(isCounted_, plays) != plays) playing_ += plays ? 1 : -1;
 }
 
@@ -107,7 +107,7 @@ void CPlayMethod::WaitForCalls() const {
 
 int CPlayMethod::IsStarted() const {
     std::lock_guard lock(mutex_);
-    return !stopped_;
+    return !terms_.stopped;
 }
 
 int CPlayMethod::Clear() {
@@ -140,21 +140,21 @@ void CPlayMethod::SetPause(int paused) {
     const bool isHeard = !paused && SoundInOutput() >= 0;
     {
         std::lock_guard lock(mutex_);
-        if (paused_ && isHeard && HasUnheardPicture()) heard_.gathersSince = clock_.Now();
-        if (paused_ && !paused) {
+        if (terms_.paused && isHeard && HasUnheardPicture()) heard_.gathersSince = clock_.Now();
+        if (terms_.paused && !paused) {
             const std::int64_t now = clock_.Now();
             changed_ = true;
             pace_.Resume(now);
             heard_.endsAt += now - heard_.pausedAt;
         }
-        if (paused && !paused_) {
+        if (paused && !terms_.paused) {
             heard_.behindPicture = HeardWithoutPicture();
             heard_.pausedAt = clock_.Now();
             pace_.Pause(heard_.pausedAt);
         }
-        paused_ = paused != 0;
+        terms_.paused = paused != 0;
         CountPlaying();
-        if (paused_ && screen_.isPassed && screen_.last) progress_.frame = screen_.last->node;
+        if (terms_.paused && screen_.isPassed && screen_.last) progress_.frame = screen_.last->node;
     }
     clock_.WakeVideo(timerId_);
     clock_.WakeAudio(timerId_);
@@ -164,13 +164,13 @@ int CPlayMethod::SetPlaySpeed(float speed) {
     if (!(speed > 0)) return 1;
     {
         std::lock_guard lock(mutex_);
-        if (std::abs(speed - speed_) <= 1e-6F) return 1;
+        if (std::abs(speed - terms_.speed) <= 1e-6F) return 1;
         // The picture on the screen stays for the rest of its time at the new speed.
-        pace_.Stretch(clock_.Now(), double{speed_} / speed);
-        const bool wasSilent = SoundSpeed() != speed_;
-        speed_ = speed;
+        pace_.Stretch(clock_.Now(), double{terms_.speed} / speed);
+        const bool wasSilent = !terms_.SoundKeepsUp();
+        terms_.speed = speed;
         // Sound that plays alone is handed out early again: its output is empty.
-        if (wasSilent && SoundSpeed() == speed_) heard_.isAlone = false;
+        if (wasSilent && terms_.SoundKeepsUp()) heard_.isAlone = false;
         changed_ = true;
     }
     clock_.WakeVideo(timerId_);
@@ -181,8 +181,8 @@ void CPlayMethod::SetDirection(int direction) {
     PlayFrameList old;
     {
         std::lock_guard lock(mutex_);
-        if (direction == direction_) return;
-        direction_ = direction;
+        if (direction == terms_.direction) return;
+        terms_.direction = direction;
         changed_ = true;
         pace_.Restart();
         // The old frames go at once: while paused nothing else would drop them, and decoding needs their
@@ -197,7 +197,7 @@ void CPlayMethod::SetDirection(int direction) {
 
 int CPlayMethod::GetDirection() const {
     std::lock_guard lock(mutex_);
-    return direction_;
+    return terms_.direction;
 }
 
 void CPlayMethod::SetPoolForDirection() { memory_.pool.SetDirectionSize(GetDirection()); }
@@ -206,7 +206,7 @@ int CPlayMethod::SetStepCount(int count) {
     if (count <= 0) return 0;
     {
         std::lock_guard lock(mutex_);
-        if (steps_ == 0 && paused_) pace_.Restart();
+        if (steps_ == 0 && terms_.paused) pace_.Restart();
         steps_ = count;
     }
     clock_.WakeVideo(timerId_);
@@ -225,32 +225,32 @@ void CPlayMethod::ForgetStepsOfPresented() {
 
 void CPlayMethod::SetOpenMode(int mode) {
     std::lock_guard lock(mutex_);
-    openMode_ = mode;
+    terms_.openMode = mode;
 }
 
 int CPlayMethod::SetAVSyncType(int type) {
     PlayFrameList dropped;
     std::lock_guard lock(mutex_);
-    if (IsTalkPort() && openMode_ == OpenMode::RealTimeStream) return 0;
-    if (type != syncType_) dropped.Append(queue_.streamSound);
-    syncType_ = type;
+    if (IsTalkPort() && terms_.IsLive()) return 0;
+    if (type != terms_.syncType) dropped.Append(queue_.streamSound);
+    terms_.syncType = type;
     memory_.pool.SetSyncFlag(type);
     return 1;
 }
 
 int CPlayMethod::IsRealTimeDefaultSync() const {
     std::lock_guard lock(mutex_);
-    return openMode_ == OpenMode::RealTimeStream && syncType_ != SyncType::Sound;
+    return terms_.IsLive() && terms_.syncType != SyncType::Sound;
 }
 
 void CPlayMethod::SetKeyFrameOnly(int on) {
     std::lock_guard lock(mutex_);
-    keyFrameOnly_ = on != 0;
+    terms_.keyFrameOnly = on != 0;
 }
 
 void CPlayMethod::SetAudioClearTime(int milliseconds) {
     std::lock_guard lock(mutex_);
-    audioClearTime_ = milliseconds;
+    terms_.audioClearTime = milliseconds;
 }
 
 void CPlayMethod::SetAudioClockOff(int off) {
@@ -260,7 +260,7 @@ void CPlayMethod::SetAudioClockOff(int off) {
 
 void CPlayMethod::ReduceAudioLead(int kind) {
     std::lock_guard lock(mutex_);
-    if (syncType_ == SyncType::Sound && openMode_ == OpenMode::RealTimeStream)
+    if (terms_.syncType == SyncType::Sound && terms_.IsLive())
         syncClock_.ReduceLead(kind == 1 ? 2'000 : 10'000);
 }
 
@@ -268,7 +268,7 @@ int CPlayMethod::IsStreamAudioBacklogged(const AudioDecodeOutput& sound, int sou
     AudioDecodeOutput piece = sound;
     const int delay = listener_->GetAudioRenderDelay(&piece);
     std::lock_guard lock(mutex_);
-    if (syncType_ != SyncType::Sound || openMode_ != OpenMode::RealTimeStream) return 0;
+    if (terms_.syncType != SyncType::Sound || !terms_.IsLive()) return 0;
     const std::int64_t waiting =
         delay + (queue_.streamSound.total().soundTime + sourceCount * SoundTime(sound)) / 1000;
     heard_.isBacklogged = waiting > (heard_.isBacklogged ? 250 : 500);
@@ -360,7 +360,7 @@ FrameNode CPlayMethod::GetPlayingFrameRecord() const {
 int CPlayMethod::GetTimeInPicture() const {
     std::lock_guard lock(mutex_);
     // Where sound leads, GetPlayingFrameRecord has told it.
-    if (!queue_.taken || syncType_ == SyncType::Sound || HeardWithoutPicture() > 0) return 0;
+    if (!queue_.taken || terms_.syncType == SyncType::Sound || HeardWithoutPicture() > 0) return 0;
     const double passed = static_cast<double>(clock_.Now() - pace_.Begun()) * SpeedOf(*queue_.taken);
     const double most = queue_.taken->interval + queue_.taken->node.soughtAfter * 1000.0;
     return static_cast<int>(std::clamp(passed, 0.0, most) / 1000);

@@ -13,6 +13,7 @@
 #include "qzplay/Src/PlayMethod/PlayQueue.h"
 #include "qzplay/Src/PlayMethod/PlayScreen.h"
 #include "qzplay/Src/PlayMethod/PlaySyncClock.h"
+#include "qzplay/Src/PlayMethod/PlayTerms.h"
 #include "qzplay/Src/PlayMethod/PlayTimer.h"
 #include "qzplay/Src/PlayMethod/PlayedSound.h"
 
@@ -271,7 +272,6 @@ private:
     bool HasSoundOfPicture() const;
     bool HasUnheardPicture() const;
     int HeardWithoutPicture() const;
-    bool KeepsSpeedOfPictures() const;
     bool IsTooLittleToBegin(const Pass& pass, const PlayFrameEntry& sound) const;
     bool MakeRoomForSound();
     bool GathersSound(std::int64_t now);
@@ -288,7 +288,6 @@ private:
     bool CatchesUp(PlayFrameList::Iterator sound, std::int64_t late);
     std::int64_t MostQueued(const Pass& pass, const PlayFrameEntry& sound) const;
     void AutoClearAudioFrame(Pass& pass, std::int64_t delay);
-    float SoundSpeed() const;
     bool KeepToPictures(Pass& pass, std::optional<int> late);
     void PlayAudio(PlayFrameEntry& entry, const Pass& pass);
     bool HasStreamSound();
@@ -314,18 +313,9 @@ private:
     PlayedSound heard_;
     PlayProgress progress_;
 
-    // What was asked for.
-    bool stopped_ = true;
-    bool refuses_ = false;
-    bool paused_ = false;
+    PlayTerms terms_;
+    int steps_ = 0;           // that are still to be shown while paused
     bool isCounted_ = false;  // among those that play
-    int steps_ = 0;
-    int direction_ = PlayDirection::Forward;
-    bool keyFrameOnly_ = false;
-    float speed_ = 1;
-    int openMode_ = OpenMode::RealTimeStream;
-    int syncType_ = SyncType::Intervals;
-    int audioClearTime_ = 400;
 
     // When the next frame is due.
     PlayPace pace_;

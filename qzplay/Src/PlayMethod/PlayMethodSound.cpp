@@ -61,17 +61,11 @@ bool CPlayMethod::SoundWaitsForPicture() const {
            waiting.soundTime < kLongestWaitForPicture && memory_.pool.HasFrameSize();
 }
 
-// Whether sound and pictures of a recording are to stay together.
-bool CPlayMethod::KeepsSpeedOfPictures() const {
-    return openMode_ != OpenMode::RealTimeStream && direction_ == PlayDirection::Forward &&
-           SoundSpeed() == speed_;
-}
-
 // The output is empty, and would be so again at once. Where sound breaks off in the file it isn't late, nor
 // where pictures are waiting.
 bool CPlayMethod::IsTooLittleToBegin(const Pass& pass, const PlayFrameEntry& sound) const {
     const PlayFrameList::Total& waiting = queue_.main.total();
-    if (pass.soundQueued != 0 || pass.stepping || !KeepsSpeedOfPictures() ||
+    if (pass.soundQueued != 0 || pass.stepping || !terms_.KeepsSoundWithPictures() ||
         !(pass.picture || screen_.last) || waiting.ends > 0 || waiting.soundTime >= kSoundLead)
         return false;
     const int after =
@@ -82,7 +76,7 @@ bool CPlayMethod::IsTooLittleToBegin(const Pass& pass, const PlayFrameEntry& sou
 // Where sound is heard, so many pictures wait that one behind them can take longer to decode now and then.
 // False when they did before.
 bool CPlayMethod::MakeRoomForSound() {
-    if (!heard_.hasOutput || !queue_.taken || !KeepsSpeedOfPictures()) return false;
+    if (!heard_.hasOutput || !queue_.taken || !terms_.KeepsSoundWithPictures()) return false;
     const PlayFrameList::Total& waiting = queue_.main.total();
     const std::int64_t stays = queue_.taken->interval;
     // Where stamps jitter, one alone can stay much longer than the others.
@@ -97,7 +91,7 @@ bool CPlayMethod::MakeRoomForSound() {
 bool CPlayMethod::GathersSound(std::int64_t now) {
     if (!heard_.gathersSince) return false;
     const PlayFrameList::Total& waiting = queue_.main.total();
-    const bool mayWait = !paused_ && KeepsSpeedOfPictures() && waiting.ends == 0 &&
+    const bool mayWait = !terms_.paused && terms_.KeepsSoundWithPictures() && waiting.ends == 0 &&
                          waiting.soundTime < kSoundLead && waiting.videoTime <= kSoundLead &&
                          now - *heard_.gathersSince < kLongestStand;
     if (mayWait && (!memory_.pool.IsAwaited() || MakeRoomForSound())) return true;
@@ -112,8 +106,8 @@ bool CPlayMethod::IsSoundShort() const {
         const PlayFrameList::Total& waiting = queue_.main.total();
         const bool arePicturesLate =
             waiting.videos < 2 || (waiting.videos < kManyPictures && waiting.videoTime < kSoundShort);
-        if (!heard_.hasOutput || !heard_.isKnown || paused_ || stopped_ || !arePicturesLate ||
-            waiting.soundTime >= kSoundShort || !KeepsSpeedOfPictures())
+        if (!heard_.hasOutput || !heard_.isKnown || terms_.paused || terms_.stopped || !arePicturesLate ||
+            waiting.soundTime >= kSoundShort || !terms_.KeepsSoundWithPictures())
             return false;
         last = heard_.last;
     }
@@ -143,23 +137,23 @@ bool CPlayMethod::HasSoundBefore(const PlayFrameEntry& picture) const {
 // How long until the sound is heard that belongs to the first picture behind some that were left out.
 std::int64_t CPlayMethod::TimeUntilHeard(const Pass& pass, const PlayFrameEntry& picture) const {
     if (!(heard_.leads || HasSoundBefore(picture)) || pass.heardStamp < 0 || pass.stepping ||
-        !KeepsSpeedOfPictures())
+        !terms_.KeepsSoundWithPictures())
         return 0;
     const int apart =
         StampDifference(picture.node.frame.timeStamp, static_cast<std::uint32_t>(pass.heardStamp));
-    const std::int64_t ahead = TimeAt(speed_, (apart - heard_.comesLate) * kMillisecond);
+    const std::int64_t ahead = TimeAt(terms_.speed, (apart - heard_.comesLate) * kMillisecond);
     return ahead > kDrift * kMillisecond && ahead <= 2 * kLongestStand ? ahead : 0;
 }
 
 // Sound can come just after its picture was shown. It isn't late as long as it doesn't wait for the next one.
 bool CPlayMethod::HasSoundOfPicture() const {
-    return screen_.last && !paused_ && !heard_.isAlone && !queue_.main.empty() &&
+    return screen_.last && !terms_.paused && !heard_.isAlone && !queue_.main.empty() &&
            queue_.main.front().kind == Kind::Audio && heard_.ofPicture < pace_.Due() - pace_.Begun();
 }
 
 // Play goes on from a picture that was shown while it paused: that has its time now, with its sound.
 bool CPlayMethod::HasUnheardPicture() const {
-    return queue_.taken && heard_.ofPicture == 0 && KeepsSpeedOfPictures() && !queue_.main.empty() &&
+    return queue_.taken && heard_.ofPicture == 0 && terms_.KeepsSoundWithPictures() && !queue_.main.empty() &&
            queue_.main.front().kind == Kind::Audio;
 }
 
@@ -177,39 +171,34 @@ std::int64_t CPlayMethod::SoundInOutput() const {
 // at once, and its time passes all the same.
 std::int64_t CPlayMethod::EndOfSound(std::int64_t now, std::int64_t queued, std::int64_t added) const {
     if (queued >= 0) return now + queued;
-    if (SoundSpeed() != speed_) return now;
-    return std::clamp(heard_.endsAt, now, now + kMostQueued) + TimeAt(speed_, added);
+    if (!terms_.SoundKeepsUp()) return now;
+    return std::clamp(heard_.endsAt, now, now + kMostQueued) + TimeAt(terms_.speed, added);
 }
 
 // Pictures follow the sound that is heard. Pauses and steps would part them for good, and a sound card has a
 // clock of its own. A real-time stream has its speed for that.
 std::int64_t CPlayMethod::KeepToSound(const Pass& pass, const SP_FRAME_INFO& picture,
                                       std::int64_t stays) const {
-    if (pass.heardStamp < 0 || openMode_ == OpenMode::RealTimeStream ||
-        direction_ != PlayDirection::Forward || SoundSpeed() != speed_)
-        return stays;
+    if (pass.heardStamp < 0 || !terms_.KeepsSoundWithPictures()) return stays;
     const std::int64_t late = std::max<std::int64_t>(clock_.Now() - pace_.Due(), 0);
     const int apart = StampDifference(picture.timeStamp, static_cast<std::uint32_t>(pass.heardStamp));
-    const std::int64_t ahead = TimeAt(speed_, (apart - heard_.comesLate) * kMillisecond) + late;
+    const std::int64_t ahead = TimeAt(terms_.speed, (apart - heard_.comesLate) * kMillisecond) + late;
     if (std::abs(ahead) <= kDrift * kMillisecond || std::abs(apart) >= kStampsUnrelated) return stays;
     return std::max(stays + ahead, stays / 2);
 }
-
-// Sound keeps to the speed of its pictures as long as it can be understood.
-float CPlayMethod::SoundSpeed() const { return speed_ >= 0.8F && speed_ <= 1.5F ? speed_ : 1; }
 
 // In a real-time stream sound follows the pictures, for these don't wait. What is too far behind them is left
 // out until they are in step again. False: it is left out.
 bool CPlayMethod::KeepToPictures(Pass& pass, std::optional<int> late) {
     const bool wasLeftOut = std::exchange(heard_.isLeftOut, false);
-    pass.tempo = SoundSpeed();
-    if (openMode_ != OpenMode::RealTimeStream) return true;
+    pass.tempo = terms_.SoundSpeed();
+    if (!terms_.IsLive()) return true;
     pass.tempo = std::max(pass.tempo, 1.0F);  // its pictures are slow only for a moment
     if (pass.heardStamp < 0 || !late) return true;
     // What the stream brings too late is heard late, however little waits.
     const std::int64_t comesLate = std::max<std::int64_t>(heard_.arrivesLate - queue_.PictureTime(), 0);
     const std::int64_t dueIn = std::max<std::int64_t>(comesLate - *late * kMillisecond, 0);
-    const std::int64_t behind = pass.soundQueued - TimeAt(SoundSpeed(), dueIn);
+    const std::int64_t behind = pass.soundQueued - TimeAt(terms_.SoundSpeed(), dueIn);
     heard_.isLeftOut = behind > (wasLeftOut ? kInStep : kMostBehind);
     if (std::abs(behind) > kDrift * kMillisecond)
         pass.tempo *= std::max(1 + static_cast<float>(behind) / kHurry, kSlowest);
@@ -229,7 +218,7 @@ std::optional<int> CPlayMethod::LatenessOf(const Pass& pass, const PlayFrameEntr
 void CPlayMethod::NoteArrival(const SP_FRAME_INFO& sound) {
     const PlayFrameRecord* const newest = queue_.NewestPicture();
     const bool stampsRun = std::exchange(heard_.arrivedStamp, sound.timeStamp) != sound.timeStamp;
-    if (openMode_ != OpenMode::RealTimeStream || !newest || !stampsRun) return;
+    if (!terms_.IsLive() || !newest || !stampsRun) return;
     const int late = StampDifference(newest->node.frame.timeStamp, sound.timeStamp);
     const bool isLate = late * kMillisecond > kInStep && late < kStampsUnrelated;
     heard_.arrivesLate = std::max(isLate ? late * kMillisecond : 0, heard_.arrivesLate - kMillisecond);
@@ -260,10 +249,10 @@ void CPlayMethod::AllowForLateness(std::uint32_t stamp, int late) {
 // that is nothing, pictures tell the time.
 int CPlayMethod::HeardWithoutPicture() const {
     constexpr int kUsual = 1000;
-    if (paused_ || progress_.atEnd) return heard_.behindPicture;
-    if (!heard_.isKnown || !queue_.taken || !KeepsSpeedOfPictures()) return 0;
+    if (terms_.paused || progress_.atEnd) return heard_.behindPicture;
+    if (!heard_.isKnown || !queue_.taken || !terms_.KeepsSoundWithPictures()) return 0;
     const int passed = static_cast<int>(heardAfter(progress_.frame.frame, heard_.frame)) +
-                       heard_.HeardOfLast(clock_.Now(), speed_);
+                       heard_.HeardOfLast(clock_.Now(), terms_.speed);
     return passed > (heard_.leads ? 0 : kUsual) ? passed : 0;
 }
 
@@ -283,20 +272,19 @@ bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
                                                           : nullptr;
     if (pass.isBehindGroup && picture) {
         const std::int64_t untilNext = picture->interval + kInStep;
-        const bool runsDry = KeepsSpeedOfPictures() && pass.soundQueued >= 0 && pass.soundQueued < untilNext;
+        const bool runsDry =
+            terms_.KeepsSoundWithPictures() && pass.soundQueued >= 0 && pass.soundQueued < untilNext;
         if (!late || (-*late * kMillisecond > untilNext && !runsDry)) return false;
     }
     const bool hasPictures = pass.picture || pass.soundOnly || heard_.leads ||
-                             queue_.main.total().videos > 0 ||
-                             (screen_.last && openMode_ == OpenMode::RealTimeStream);
+                             queue_.main.total().videos > 0 || (screen_.last && terms_.IsLive());
     if (const std::int64_t most = MostQueued(pass, *entry); pass.soundQueued > most) {
         pass.wait = pass.soundQueued - most;
         pass.isEarly = heard_.leads;
         return false;
     }
     if (hasPictures) {
-        if (openMode_ != OpenMode::RealTimeStream)
-            AllowForLateness(entry->node.frame.timeStamp, late.value_or(0));
+        if (!terms_.IsLive()) AllowForLateness(entry->node.frame.timeStamp, late.value_or(0));
         if (!KeepToPictures(pass, late)) {
             pass.leftOut.Take(entry, queue_.main);
             return true;
@@ -307,15 +295,15 @@ bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
         heard_.ofPicture += time;
         return true;
     }
-    if (!screen_.last && !heard_.isAlone && SoundSpeed() == speed_) pace_.Excuse(-kSoundLead);
+    if (!screen_.last && !heard_.isAlone && terms_.SoundKeepsUp()) pace_.Excuse(-kSoundLead);
     heard_.isAlone = pass.ledBySound = true;
     const std::int64_t time = heard_.TimeOf(*entry);
     const std::int64_t backlog = time * queue_.main.total().audios;
-    pass.tempo = SoundSpeed();
-    pass.wait = TimeAt(speed_, time);
+    pass.tempo = terms_.SoundSpeed();
+    pass.wait = TimeAt(terms_.speed, time);
     if (pass.soundQueued >= 0) pass.soundQueued += TimeAt(pass.tempo, time);
     pass.entries.Take(entry, queue_.main);
-    if (backlog > audioClearTime_ * kMillisecond) AutoClearAudioFrame(pass, backlog);
+    if (backlog > terms_.audioClearTime * kMillisecond) AutoClearAudioFrame(pass, backlog);
     return false;
 }
 
@@ -323,7 +311,7 @@ bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
 // be heard before its picture. Stamps that don't count on, or not from the same time, say nothing.
 bool CPlayMethod::IsEarly(const Pass& pass, PlayFrameList::Iterator sound) {
     const std::uint32_t stamp = sound->node.frame.timeStamp;
-    if (pass.soundQueued < 0 || SoundSpeed() != speed_) return false;
+    if (pass.soundQueued < 0 || !terms_.SoundKeepsUp()) return false;
     if (heard_.isKnown && static_cast<int>(stamp) == heard_.lastStamp) return false;
     const SP_FRAME_INFO& picture = pass.picture ? pass.picture->node.frame : screen_.last->node.frame;
     const double ahead = heard_.countsWithPictures ? heardAfter(picture, sound->node.frame)
@@ -332,8 +320,8 @@ bool CPlayMethod::IsEarly(const Pass& pass, PlayFrameList::Iterator sound) {
     const bool isFirst = !heard_.isKnown && sound == queue_.main.begin();
     if ((isFirst || !heard_.countsWithPictures) && ahead >= kStampsUnrelated) return false;
     const std::int64_t passed = pass.picture ? 0 : std::max<std::int64_t>(clock_.Now() - pace_.Begun(), 0);
-    const std::int64_t early =
-        TimeAt(speed_, static_cast<std::int64_t>(ahead) * kMillisecond) - passed - pass.soundQueued - kInStep;
+    const std::int64_t early = TimeAt(terms_.speed, static_cast<std::int64_t>(ahead) * kMillisecond) -
+                               passed - pass.soundQueued - kInStep;
     return early > 0 && !CatchesUp(sound, early);
 }
 
@@ -344,7 +332,7 @@ bool CPlayMethod::CatchesUp(PlayFrameList::Iterator sound, std::int64_t late) {
     for (std::int64_t time = 0; sound != queue_.main.end() && time <= kLongest; ++sound) {
         const SP_FRAME_INFO& next = sound->node.frame;
         if (sound->kind != Kind::Audio || next.channelIndex != first.channelIndex) continue;
-        if (TimeAt(speed_, time - StampDifference(next, first) * kMillisecond) >= late) return true;
+        if (TimeAt(terms_.speed, time - StampDifference(next, first) * kMillisecond) >= late) return true;
         time += SoundTime(sound->sound.get());
     }
     return false;
@@ -353,8 +341,7 @@ bool CPlayMethod::CatchesUp(PlayFrameList::Iterator sound, std::int64_t late) {
 // How much sound may wait in the output before this piece. Where pictures are missing the last one stays
 // until the sound before the next one is nearly played.
 std::int64_t CPlayMethod::MostQueued(const Pass& pass, const PlayFrameEntry& sound) const {
-    if (openMode_ == OpenMode::RealTimeStream || SoundSpeed() != speed_)
-        return std::numeric_limits<std::int64_t>::max();
+    if (terms_.IsLive() || !terms_.SoundKeepsUp()) return std::numeric_limits<std::int64_t>::max();
     const bool isInGap = !pass.picture && !pass.soundOnly && screen_.last &&
                          heardAfter(screen_.last->node.frame, sound.node.frame) * kMillisecond > kMostQueued;
     return isInGap ? kSoundLead : kMostQueued;
@@ -362,7 +349,7 @@ std::int64_t CPlayMethod::MostQueued(const Pass& pass, const PlayFrameEntry& sou
 
 // A real-time talk must not fall behind: what has piled up goes, but for the end.
 void CPlayMethod::AutoClearAudioFrame(Pass& pass, std::int64_t delay) {
-    if (!IsTalkPort() || openMode_ != OpenMode::RealTimeStream) return;
+    if (!IsTalkPort() || !terms_.IsLive()) return;
     pass.backlog = delay;
     for (auto next = queue_.main.begin(); next != queue_.main.end();) {
         const auto entry = next++;
@@ -412,7 +399,7 @@ std::int64_t CPlayMethod::PlayStreamSound() {
             if (!HasStreamSound()) return kNoTick;
             next = queue_.streamSound.front().sound.get();
             pass.generation = queue_.generation;
-            pass.tempo = SoundSpeed();
+            pass.tempo = terms_.SoundSpeed();
         }
         const int delay = listener_->GetAudioRenderDelay(&next);
         PlayFrameList taken;
@@ -423,9 +410,9 @@ std::int64_t CPlayMethod::PlayStreamSound() {
             const PlayFrameEntry& entry = queue_.streamSound.front();
             const std::int64_t now = clock_.Now();
             const std::uint32_t stamp = entry.node.frame.timeStamp;
-            if (entry.kind == Kind::Audio && IsNormal(speed_))
+            if (entry.kind == Kind::Audio && IsNormal(terms_.speed))
                 decision = syncClock_.Decide(now, stamp, delay);
-            const bool isEnd = entry.kind == Kind::End && delay > 0 && KeepsSpeedOfPictures();
+            const bool isEnd = entry.kind == Kind::End && delay > 0 && terms_.KeepsSoundWithPictures();
             if (decision == PlaySyncClock::Sound::Hold || isEnd) return now + kTick;
             taken.Take(queue_.streamSound.begin(), queue_.streamSound);
             if (entry.kind == Kind::Audio && decision == PlaySyncClock::Sound::Render) {
@@ -443,9 +430,10 @@ std::int64_t CPlayMethod::PlayStreamSound() {
 
 bool CPlayMethod::HasStreamSound() {
     const PlayFrameList::Total& waiting = queue_.streamSound.total();
-    if (syncType_ != SyncType::Sound || stopped_ || paused_ || queue_.streamSound.empty()) return false;
-    heard_.isReady =
-        heard_.isReady || openMode_ == OpenMode::File || waiting.ends > 0 || waiting.soundTime >= kReady;
+    if (terms_.syncType != SyncType::Sound || terms_.stopped || terms_.paused || queue_.streamSound.empty())
+        return false;
+    heard_.isReady = heard_.isReady || terms_.openMode == OpenMode::File || waiting.ends > 0 ||
+                     waiting.soundTime >= kReady;
     return heard_.isReady;
 }
 
