@@ -5,8 +5,6 @@
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
-#include "infra/Records/FrameTime.h"
-#include "infra/Utils/PackedTime.h"
 #include "platform/clock.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/include/vexo.h"
@@ -22,7 +20,11 @@ constexpr int kReverseBlocks = 500;
 }  // namespace
 
 CPlayMethod::CPlayMethod(int port, IPlayMethod* listener, IPlayClock& clock, BlockBudget& budget)
-    : port_(port), listener_(listener), clock_(clock), memory_(*listener, budget) {
+    : port_(port),
+      listener_(listener),
+      clock_(clock),
+      memory_(*listener, budget),
+      sound_(terms_, queue_, screen_, progress_, pace_, memory_.pool, clock_) {
     memory_.pool.Init();
 }
 
@@ -41,7 +43,7 @@ int CPlayMethod::Start() {
         steps_ = 0;
         terms_.speed = 1;
         pace_.Restart();
-        seenPicture_ = heard_.isBacklogged = heard_.isReady = false;
+        seenPicture_ = isStreamBacklogged_ = isStreamReady_ = false;
         screen_.lastNumber = 0;
         syncClock_.Reset();
         terms_.stopped = false;
@@ -80,7 +82,8 @@ int CPlayMethod::Stop() {
     {
         std::lock_guard lock(mutex_);
         progress_ = {};
-        heard_ = {};
+        sound_.Reset();
+        isStreamBacklogged_ = isStreamReady_ = false;
         screen_.presentedAt = 0;
         steps_ = 0;
         terms_.direction = PlayDirection::Forward;
@@ -129,7 +132,7 @@ void CPlayMethod::Drop(bool withShown) {
         }
         screen_.isPassed = seeking_ = false;
         progress_.ForgetMissing();
-        heard_.Forget();
+        sound_.Forget();
         pace_.Restart();
     }
     ThrowAll(dropped);
@@ -140,17 +143,16 @@ void CPlayMethod::SetPause(int paused) {
     const bool isHeard = !paused && SoundInOutput() >= 0;
     {
         std::lock_guard lock(mutex_);
-        if (terms_.paused && isHeard && HasUnheardPicture()) heard_.gathersSince = clock_.Now();
         if (terms_.paused && !paused) {
             const std::int64_t now = clock_.Now();
             changed_ = true;
+            sound_.Resume(now, isHeard);
             pace_.Resume(now);
-            heard_.endsAt += now - heard_.pausedAt;
         }
         if (paused && !terms_.paused) {
-            heard_.behindPicture = HeardWithoutPicture();
-            heard_.pausedAt = clock_.Now();
-            pace_.Pause(heard_.pausedAt);
+            const std::int64_t now = clock_.Now();
+            sound_.Pause(now);
+            pace_.Pause(now);
         }
         terms_.paused = paused != 0;
         CountPlaying();
@@ -169,8 +171,7 @@ int CPlayMethod::SetPlaySpeed(float speed) {
         pace_.Stretch(clock_.Now(), double{terms_.speed} / speed);
         const bool wasSilent = !terms_.SoundKeepsUp();
         terms_.speed = speed;
-        // Sound that plays alone is handed out early again: its output is empty.
-        if (wasSilent && terms_.SoundKeepsUp()) heard_.isAlone = false;
+        if (wasSilent && terms_.SoundKeepsUp()) sound_.OnAudibleSpeed();
         changed_ = true;
     }
     clock_.WakeVideo(timerId_);
@@ -271,8 +272,8 @@ int CPlayMethod::IsStreamAudioBacklogged(const AudioDecodeOutput& sound, int sou
     if (terms_.syncType != SyncType::Sound || !terms_.IsLive()) return 0;
     const std::int64_t waiting =
         delay + (queue_.streamSound.total().soundTime + sourceCount * SoundTime(sound)) / 1000;
-    heard_.isBacklogged = waiting > (heard_.isBacklogged ? 250 : 500);
-    return heard_.isBacklogged;
+    isStreamBacklogged_ = waiting > (isStreamBacklogged_ ? 250 : 500);
+    return isStreamBacklogged_;
 }
 
 void CPlayMethod::SetPlayedTime(std::int64_t milliseconds) {
@@ -345,22 +346,13 @@ bool CPlayMethod::IsAheadOfShown() const {
 
 FrameNode CPlayMethod::GetPlayingFrameRecord() const {
     std::lock_guard lock(mutex_);
-    FrameNode playing = progress_.frame;
-    const int passed = HeardWithoutPicture();
-    if (passed <= 0) return playing;
-    if (playing.time >= 0) playing.time += passed;
-    const int later = (heard_.pictureAt + passed) / 1000;
-    if (playing.absoluteTime != 0) playing.absoluteTime += static_cast<std::uint32_t>(later);
-    SP_TIME& date = playing.frame.time;
-    if (secondsBetween(date, heard_.frame.time))
-        date = *Quzon::Infra::toTime(Quzon::Infra::toSeconds(date) + later);
-    return playing;
+    return sound_.Reached();
 }
 
 int CPlayMethod::GetTimeInPicture() const {
     std::lock_guard lock(mutex_);
     // Where sound leads, GetPlayingFrameRecord has told it.
-    if (!queue_.taken || terms_.syncType == SyncType::Sound || HeardWithoutPicture() > 0) return 0;
+    if (!queue_.taken || terms_.syncType == SyncType::Sound || sound_.HeardWithoutPicture() > 0) return 0;
     const double passed = static_cast<double>(clock_.Now() - pace_.Begun()) * SpeedOf(*queue_.taken);
     const double most = queue_.taken->interval + queue_.taken->node.soughtAfter * 1000.0;
     return static_cast<int>(std::clamp(passed, 0.0, most) / 1000);
@@ -368,9 +360,10 @@ int CPlayMethod::GetTimeInPicture() const {
 
 int CPlayMethod::GetLastAudio(AudioDecodeOutput* sound, int* timeStamp) const {
     std::lock_guard lock(mutex_);
-    *timeStamp = heard_.lastStamp;
-    if (!heard_.isKnown) return 0;
-    *sound = heard_.last;
+    const PlayedSound& heard = sound_.Heard();
+    *timeStamp = heard.lastStamp;
+    if (!heard.isKnown) return 0;
+    *sound = heard.last;
     return 1;
 }
 

@@ -175,7 +175,7 @@ int CPlayMethod::AddAudioFrame(int direction, const FrameNode& node, const Audio
         WaitForSoundToPlay();
         std::lock_guard lock(mutex_);
         if (!Accept(added.front())) return -1;
-        if (!marker) NoteArrival(added.front().node.frame);
+        if (!marker) sound_.OnArrival(added.front().node.frame, queue_.NewestPicture());
         // In a record of sound alone nothing else would tell of a seek before play goes on.
         if (terms_.paused && !screen_.last && !marker && queue_.main.empty() && queue_.streamSound.empty()) {
             progress_.Reach(added.front().node);
@@ -240,8 +240,8 @@ RefFrame* CPlayMethod::GetRefFrame(const void* inUse, int allocate) {
 }
 
 void CPlayMethod::WakeIfWanted() {
-    const bool isWanted =
-        pace_.AwaitsFrame() || heard_.leads || (queue_.main.total().videos == 0 && HasSoundOfPicture());
+    const bool isWanted = pace_.AwaitsFrame() || sound_.Heard().leads ||
+                          (queue_.main.total().videos == 0 && sound_.HasSoundOfPicture());
     if (isWanted && HasSomethingToPlay()) clock_.WakeVideo(timerId_);
 }
 

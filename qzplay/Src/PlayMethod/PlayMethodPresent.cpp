@@ -67,18 +67,18 @@ std::int64_t CPlayMethod::PaceByIntervals() {
     {
         std::lock_guard lock(mutex_);
         HeedNextPicture(now);
-        pace_.Look(now, heard_.isAlone ? kSoundLead : 0);
-        const bool gathers = heard_.gathersSince.has_value();
-        if (GathersSound(now)) return now + kTick;
+        pace_.Look(now, sound_.LeadTime());
+        const bool gathers = sound_.IsGathering();
+        if (sound_.Gathers(now)) return now + kTick;
         if (gathers && queue_.taken && !terms_.paused) {
             // The picture on the screen has its time now, with its sound. That must not run out before the
             // next one brings more.
             pace_.WaitUntil(now);
             pace_.GoOn(std::max<std::int64_t>(DisplayTime(*queue_.taken) - 2 * kTick, 0));
-            heard_.begins = true;
+            sound_.Begin();
         }
         soundOnly = now < pace_.Due() && HasSomethingToPlay();
-        if (soundOnly && !heard_.begins && !heard_.leads && !HasSoundOfPicture()) return pace_.Due();
+        if (soundOnly && !sound_.IsDue()) return pace_.Due();
     }
     if (soundOnly) {
         const Played played = PlayFrames(0, false, true);
@@ -106,7 +106,7 @@ std::int64_t CPlayMethod::PaceByIntervals() {
         pace_.GoOn(static_cast<std::int64_t>(static_cast<double>(played.wait) * factor), played.isNewest);
         HeedNextPicture(now);  // it may have come while this one was drawn
         if (now < pace_.Due())
-            return HasSoundOfPicture() ? now : pace_.Due();  // its sound came while it was drawn
+            return sound_.HasSoundOfPicture() ? now : pace_.Due();  // its sound came while it was drawn
     }
 }
 
@@ -145,7 +145,7 @@ std::int64_t CPlayMethod::Idle(std::int64_t now) {
 
 bool CPlayMethod::HasSomethingToPlay() const {
     if (queue_.main.empty() || terms_.stopped) return false;
-    return terms_.paused ? steps_ > 0 && HasStep() : !SoundWaitsForPicture();
+    return terms_.paused ? steps_ > 0 && HasStep() : !sound_.WaitsForPicture();
 }
 
 // Sound alone is no step, nor does one lead over it to the end when there are no pictures at all.
@@ -185,18 +185,14 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     pass.soundQueued = SoundInOutput();
     {
         std::lock_guard lock(mutex_);
-        pass.begins = soundOnly && (heard_.begins || heard_.leads);
         pass.generation = queue_.passed = queue_.generation;
-        heard_.hasOutput = pass.soundQueued >= 0;
-        pass.heardStamp = heard_.StampHeard(pass.soundQueued, terms_.SoundSpeed());
+        sound_.BeginPass(pass);
         Collect(pass);
-        const bool isHeard = pass.entries.total().audios > 0;
-        if (isHeard) heard_.begins = false;
-        if (isHeard || heard_.isKnown) MakeRoomForSound();
+        sound_.OnCollected(pass.entries.total().audios > 0);
         queue_.inPlay = pass.entries.total();
     }
     if (pass.turned) QZ_LOG(kLog, LogLevel::Debug, "direction changed, discard old frames.\n");
-    if (pass.backlog > 0) {
+    if (pass.isCleared) {
         QZ_LOG(kLog, LogLevel::Debug, "Enter AutoClearAudioFrame.m_nPort:%d,nDelayTime:%d\n", port_,
                static_cast<int>(pass.backlog));
     }
@@ -223,7 +219,7 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
         std::lock_guard lock(mutex_);
         queue_.inPlay = {};
         screen_.isComing = false;
-        if (soundTime > 0) heard_.endsAt = EndOfSound(asked, pass.soundQueued, soundTime);
+        sound_.EndPass(pass, asked, soundTime);
     }
     if (isAwaited) memory_.pool.Wake();
     if (pass.ended) listener_->OnPlayEnd();
@@ -238,23 +234,22 @@ void CPlayMethod::Collect(Pass& pass) {
         if (entry->direction != terms_.direction) {
             pass.turned = true;
             pass.leftOut.Take(entry, queue_.main);
-        } else if (pass.soundOnly && !pass.begins && !HasSoundOfPicture()) {
+        } else if (pass.soundOnly && !pass.begins && !sound_.HasSoundOfPicture()) {
             return;
         } else if (entry->kind == Kind::End) {
             if (entry == queue_.main.begin() && pass.entries.empty()) CollectEnd(pass);
             return;
         } else if (entry->kind == Kind::Audio) {
             if (!CollectSound(pass, entry)) return;
-        } else if (pass.begins && heard_.leads) {
+        } else if (pass.begins && sound_.Heard().leads) {
             return;  // behind it sound waits for the picture
         } else if (!pass.picture && !pass.begins && !pass.isEarly) {
             if (terms_.syncType == SyncType::Sound && !IsDueBySound(pass, *entry)) return;
-            if (const std::int64_t early = TimeUntilHeard(pass, *entry)) {
+            if (const std::int64_t early = sound_.TimeUntilHeard(pass, *entry)) {
                 pass.isEarly = true;
                 pass.wait = std::min(early, kRefresh);
                 continue;
             }
-            if (isKeySubType(entry->node.frame.subType)) heard_.leads = false;
             NoteLateness(*entry);
             pass.picture = &*entry;
             screen_.isComing = true;
@@ -262,11 +257,9 @@ void CPlayMethod::Collect(Pass& pass) {
             queue_.taken = *entry;
             pace_.Begin(static_cast<std::int64_t>(entry->node.soughtAfter * double{kMillisecond} /
                                                   double{SpeedOf(*entry)}));
-            heard_.ofPicture = heard_.behindPicture = heard_.pictureAt = 0;
-            if (!heard_.isKnown && !heard_.begin) heard_.begin = entry->node.frame.timeStamp;
             pass.isNewest = queue_.main.total().videos == 0;
             pass.isLast = pass.isNewest && queue_.main.total().ends > 0;
-            if (std::exchange(heard_.isAlone, false)) {
+            if (sound_.OnPicture(*entry)) {
                 // The picture has just come, and isn't late: only the sound was handed out early.
                 pace_.WaitUntil(std::max(pace_.Due(), clock_.Now()));
                 pass.thrown = 0;
@@ -282,8 +275,7 @@ void CPlayMethod::Collect(Pass& pass) {
 
 // What the output still has is heard before that is told. Whoever asks learns it at once.
 void CPlayMethod::CollectEnd(Pass& pass) {
-    if (pass.soundQueued < 0) heard_.endsAt = clock_.Now();  // nobody waits for what isn't heard
-    heard_.behindPicture = HeardWithoutPicture();
+    sound_.OnEnd(pass);
     progress_.ReachEnd(queue_.main.front().node);
     if (pass.soundQueued > 0 && !pass.stepping && terms_.KeepsSoundWithPictures()) {
         pass.wait = pass.soundQueued;
@@ -342,7 +334,7 @@ bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
         const std::int64_t now = clock_.Now();
         const std::int64_t stays = DisplayTime(entry);
         const bool catchesUp = terms_.IsLive() && std::abs(frame.catchUp) > 1e-6F;
-        if (terms_.syncType != SyncType::Sound) pass.wait = catchesUp ? 0 : KeepToSound(pass, frame, stays);
+        if (terms_.syncType != SyncType::Sound) pass.wait = catchesUp ? 0 : sound_.StayOf(pass, frame, stays);
         pass.speed = SpeedOf(entry);
         const bool isShort = stays < kLeastShown && !entry.node.hasPassed;
         if (isShort && now - screen_.shownAt < kLeastShown) thrown = 1;
@@ -477,7 +469,7 @@ std::shared_ptr<const ShownPicture> CPlayMethod::ShowPicture(const VideoDecodeOu
         screen_.Put(shown);
         screen_.taken = queue_.generation;
         progress_.Reach(node);
-        heard_.behindPicture = 0;
+        sound_.OnOtherPicture();
     }
     clock_.WakeVideo(timerId_);
     return shown;
