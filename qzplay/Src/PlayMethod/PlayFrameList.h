@@ -115,6 +115,7 @@ struct PlayFrameEntry : PlayFrameRecord {
 class PlayFrameList {
 public:
     using Iterator = std::list<PlayFrameEntry>::iterator;
+    using ConstIterator = std::list<PlayFrameEntry>::const_iterator;
 
     struct Total {
         int videos = 0;
@@ -131,6 +132,8 @@ public:
     bool empty() const { return entries_.empty(); }
     Iterator begin() { return entries_.begin(); }
     Iterator end() { return entries_.end(); }
+    ConstIterator begin() const { return entries_.begin(); }
+    ConstIterator end() const { return entries_.end(); }
     PlayFrameEntry& front() { return entries_.front(); }
     const PlayFrameEntry& front() const { return entries_.front(); }
     const Total& total() const { return total_; }

@@ -5,8 +5,6 @@
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
-#include "infra/Records/FrameTime.h"
-#include "infra/Utils/PackedTime.h"
 #include "platform/clock.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/include/vexo.h"
@@ -22,7 +20,11 @@ constexpr int kReverseBlocks = 500;
 }  // namespace
 
 CPlayMethod::CPlayMethod(int port, IPlayMethod* listener, IPlayClock& clock, BlockBudget& budget)
-    : port_(port), listener_(listener), clock_(clock), memory_(*listener, budget) {
+    : port_(port),
+      listener_(listener),
+      clock_(clock),
+      memory_(*listener, budget),
+      sound_(terms_, queue_, screen_, progress_, pace_, memory_.pool, clock_) {
     memory_.pool.Init();
 }
 
@@ -36,15 +38,15 @@ int CPlayMethod::Start() {
     memory_.blocks.Init(kReverseBlocks);
     {
         std::lock_guard lock(mutex_);
-        memory_.pool.SetSyncFlag(syncType_);
-        paused_ = keyFrameOnly_ = changed_ = false;
+        memory_.pool.SetSyncFlag(terms_.syncType);
+        terms_.paused = terms_.keyFrameOnly = changed_ = false;
         steps_ = 0;
-        speed_ = 1;
+        terms_.speed = 1;
         pace_.Restart();
-        seenPicture_ = heard_.isBacklogged = heard_.isReady = false;
+        seenPicture_ = isStreamBacklogged_ = isStreamReady_ = false;
         screen_.lastNumber = 0;
         syncClock_.Reset();
-        stopped_ = false;
+        terms_.stopped = false;
         CountPlaying();
     }
     const int id = clock_.Register(this);
@@ -57,7 +59,7 @@ int CPlayMethod::Start() {
     }
     QZ_LOG(kLog, LogLevel::Error, "m_nTimerID<0\n");
     std::lock_guard lock(mutex_);
-    stopped_ = true;
+    terms_.stopped = true;
     CountPlaying();
     return -1;
 }
@@ -71,7 +73,7 @@ int CPlayMethod::Stop() {
     }
     {
         std::lock_guard lock(mutex_);
-        stopped_ = true;
+        terms_.stopped = true;
         CountPlaying();
     }
     memory_.pool.Wake();
@@ -80,10 +82,11 @@ int CPlayMethod::Stop() {
     {
         std::lock_guard lock(mutex_);
         progress_ = {};
-        heard_ = {};
+        sound_.Reset();
+        isStreamBacklogged_ = isStreamReady_ = false;
         screen_.presentedAt = 0;
         steps_ = 0;
-        direction_ = PlayDirection::Forward;
+        terms_.direction = PlayDirection::Forward;
         changed_ = false;
         syncClock_ = {};
     }
@@ -93,7 +96,7 @@ int CPlayMethod::Stop() {
 
 // The caller holds the mutex.
 void CPlayMethod::CountPlaying() {
-    const bool plays = !stopped_ && !paused_;
+    const bool plays = !terms_.stopped && !terms_.paused;
     if (std::exchange(isCounted_, plays) != plays) playing_ += plays ? 1 : -1;
 }
 
@@ -107,7 +110,7 @@ void CPlayMethod::WaitForCalls() const {
 
 int CPlayMethod::IsStarted() const {
     std::lock_guard lock(mutex_);
-    return !stopped_;
+    return !terms_.stopped;
 }
 
 int CPlayMethod::Clear() {
@@ -129,7 +132,7 @@ void CPlayMethod::Drop(bool withShown) {
         }
         screen_.isPassed = seeking_ = false;
         progress_.ForgetMissing();
-        heard_.Forget();
+        sound_.Forget();
         pace_.Restart();
     }
     ThrowAll(dropped);
@@ -140,21 +143,20 @@ void CPlayMethod::SetPause(int paused) {
     const bool isHeard = !paused && SoundInOutput() >= 0;
     {
         std::lock_guard lock(mutex_);
-        if (paused_ && isHeard && HasUnheardPicture()) heard_.gathersSince = clock_.Now();
-        if (paused_ && !paused) {
+        if (terms_.paused && !paused) {
             const std::int64_t now = clock_.Now();
             changed_ = true;
+            sound_.Resume(now, isHeard);
             pace_.Resume(now);
-            heard_.endsAt += now - heard_.pausedAt;
         }
-        if (paused && !paused_) {
-            heard_.behindPicture = HeardWithoutPicture();
-            heard_.pausedAt = clock_.Now();
-            pace_.Pause(heard_.pausedAt);
+        if (paused && !terms_.paused) {
+            const std::int64_t now = clock_.Now();
+            sound_.Pause(now);
+            pace_.Pause(now);
         }
-        paused_ = paused != 0;
+        terms_.paused = paused != 0;
         CountPlaying();
-        if (paused_ && screen_.isPassed && screen_.last) progress_.frame = screen_.last->node;
+        if (terms_.paused && screen_.isPassed && screen_.last) progress_.frame = screen_.last->node;
     }
     clock_.WakeVideo(timerId_);
     clock_.WakeAudio(timerId_);
@@ -164,13 +166,12 @@ int CPlayMethod::SetPlaySpeed(float speed) {
     if (!(speed > 0)) return 1;
     {
         std::lock_guard lock(mutex_);
-        if (std::abs(speed - speed_) <= 1e-6F) return 1;
+        if (std::abs(speed - terms_.speed) <= 1e-6F) return 1;
         // The picture on the screen stays for the rest of its time at the new speed.
-        pace_.Stretch(clock_.Now(), double{speed_} / speed);
-        const bool wasSilent = SoundSpeed() != speed_;
-        speed_ = speed;
-        // Sound that plays alone is handed out early again: its output is empty.
-        if (wasSilent && SoundSpeed() == speed_) heard_.isAlone = false;
+        pace_.Stretch(clock_.Now(), double{terms_.speed} / speed);
+        const bool wasSilent = !terms_.SoundKeepsUp();
+        terms_.speed = speed;
+        if (wasSilent && terms_.SoundKeepsUp()) sound_.OnAudibleSpeed();
         changed_ = true;
     }
     clock_.WakeVideo(timerId_);
@@ -181,8 +182,8 @@ void CPlayMethod::SetDirection(int direction) {
     PlayFrameList old;
     {
         std::lock_guard lock(mutex_);
-        if (direction == direction_) return;
-        direction_ = direction;
+        if (direction == terms_.direction) return;
+        terms_.direction = direction;
         changed_ = true;
         pace_.Restart();
         // The old frames go at once: while paused nothing else would drop them, and decoding needs their
@@ -197,7 +198,7 @@ void CPlayMethod::SetDirection(int direction) {
 
 int CPlayMethod::GetDirection() const {
     std::lock_guard lock(mutex_);
-    return direction_;
+    return terms_.direction;
 }
 
 void CPlayMethod::SetPoolForDirection() { memory_.pool.SetDirectionSize(GetDirection()); }
@@ -206,7 +207,7 @@ int CPlayMethod::SetStepCount(int count) {
     if (count <= 0) return 0;
     {
         std::lock_guard lock(mutex_);
-        if (steps_ == 0 && paused_) pace_.Restart();
+        if (steps_ == 0 && terms_.paused) pace_.Restart();
         steps_ = count;
     }
     clock_.WakeVideo(timerId_);
@@ -225,32 +226,32 @@ void CPlayMethod::ForgetStepsOfPresented() {
 
 void CPlayMethod::SetOpenMode(int mode) {
     std::lock_guard lock(mutex_);
-    openMode_ = mode;
+    terms_.openMode = mode;
 }
 
 int CPlayMethod::SetAVSyncType(int type) {
     PlayFrameList dropped;
     std::lock_guard lock(mutex_);
-    if (IsTalkPort() && openMode_ == OpenMode::RealTimeStream) return 0;
-    if (type != syncType_) dropped.Append(queue_.streamSound);
-    syncType_ = type;
+    if (IsTalkPort() && terms_.IsLive()) return 0;
+    if (type != terms_.syncType) dropped.Append(queue_.streamSound);
+    terms_.syncType = type;
     memory_.pool.SetSyncFlag(type);
     return 1;
 }
 
 int CPlayMethod::IsRealTimeDefaultSync() const {
     std::lock_guard lock(mutex_);
-    return openMode_ == OpenMode::RealTimeStream && syncType_ != SyncType::Sound;
+    return terms_.IsLive() && terms_.syncType != SyncType::Sound;
 }
 
 void CPlayMethod::SetKeyFrameOnly(int on) {
     std::lock_guard lock(mutex_);
-    keyFrameOnly_ = on != 0;
+    terms_.keyFrameOnly = on != 0;
 }
 
 void CPlayMethod::SetAudioClearTime(int milliseconds) {
     std::lock_guard lock(mutex_);
-    audioClearTime_ = milliseconds;
+    terms_.audioClearTime = milliseconds;
 }
 
 void CPlayMethod::SetAudioClockOff(int off) {
@@ -260,7 +261,7 @@ void CPlayMethod::SetAudioClockOff(int off) {
 
 void CPlayMethod::ReduceAudioLead(int kind) {
     std::lock_guard lock(mutex_);
-    if (syncType_ == SyncType::Sound && openMode_ == OpenMode::RealTimeStream)
+    if (terms_.syncType == SyncType::Sound && terms_.IsLive())
         syncClock_.ReduceLead(kind == 1 ? 2'000 : 10'000);
 }
 
@@ -268,11 +269,11 @@ int CPlayMethod::IsStreamAudioBacklogged(const AudioDecodeOutput& sound, int sou
     AudioDecodeOutput piece = sound;
     const int delay = listener_->GetAudioRenderDelay(&piece);
     std::lock_guard lock(mutex_);
-    if (syncType_ != SyncType::Sound || openMode_ != OpenMode::RealTimeStream) return 0;
+    if (terms_.syncType != SyncType::Sound || !terms_.IsLive()) return 0;
     const std::int64_t waiting =
         delay + (queue_.streamSound.total().soundTime + sourceCount * SoundTime(sound)) / 1000;
-    heard_.isBacklogged = waiting > (heard_.isBacklogged ? 250 : 500);
-    return heard_.isBacklogged;
+    isStreamBacklogged_ = waiting > (isStreamBacklogged_ ? 250 : 500);
+    return isStreamBacklogged_;
 }
 
 void CPlayMethod::SetPlayedTime(std::int64_t milliseconds) {
@@ -345,22 +346,13 @@ bool CPlayMethod::IsAheadOfShown() const {
 
 FrameNode CPlayMethod::GetPlayingFrameRecord() const {
     std::lock_guard lock(mutex_);
-    FrameNode playing = progress_.frame;
-    const int passed = HeardWithoutPicture();
-    if (passed <= 0) return playing;
-    if (playing.time >= 0) playing.time += passed;
-    const int later = (heard_.pictureAt + passed) / 1000;
-    if (playing.absoluteTime != 0) playing.absoluteTime += static_cast<std::uint32_t>(later);
-    SP_TIME& date = playing.frame.time;
-    if (secondsBetween(date, heard_.frame.time))
-        date = *Quzon::Infra::toTime(Quzon::Infra::toSeconds(date) + later);
-    return playing;
+    return sound_.Reached();
 }
 
 int CPlayMethod::GetTimeInPicture() const {
     std::lock_guard lock(mutex_);
     // Where sound leads, GetPlayingFrameRecord has told it.
-    if (!queue_.taken || syncType_ == SyncType::Sound || HeardWithoutPicture() > 0) return 0;
+    if (!queue_.taken || terms_.syncType == SyncType::Sound || sound_.HeardWithoutPicture() > 0) return 0;
     const double passed = static_cast<double>(clock_.Now() - pace_.Begun()) * SpeedOf(*queue_.taken);
     const double most = queue_.taken->interval + queue_.taken->node.soughtAfter * 1000.0;
     return static_cast<int>(std::clamp(passed, 0.0, most) / 1000);
@@ -368,9 +360,10 @@ int CPlayMethod::GetTimeInPicture() const {
 
 int CPlayMethod::GetLastAudio(AudioDecodeOutput* sound, int* timeStamp) const {
     std::lock_guard lock(mutex_);
-    *timeStamp = heard_.lastStamp;
-    if (!heard_.isKnown) return 0;
-    *sound = heard_.last;
+    const PlayedSound& heard = sound_.Heard();
+    *timeStamp = heard.lastStamp;
+    if (!heard.isKnown) return 0;
+    *sound = heard.last;
     return 1;
 }
 

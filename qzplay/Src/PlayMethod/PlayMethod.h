@@ -13,8 +13,9 @@
 #include "qzplay/Src/PlayMethod/PlayQueue.h"
 #include "qzplay/Src/PlayMethod/PlayScreen.h"
 #include "qzplay/Src/PlayMethod/PlaySyncClock.h"
+#include "qzplay/Src/PlayMethod/PlayTerms.h"
 #include "qzplay/Src/PlayMethod/PlayTimer.h"
-#include "qzplay/Src/PlayMethod/PlayedSound.h"
+#include "qzplay/Src/PlayMethod/SoundPace.h"
 
 // The presentation queue of a port. Decoders push pictures and sound as fast as they can; the play method
 // tells its listener which of them to show and when, from their intervals, the speed, the direction and the
@@ -186,28 +187,17 @@ public:
 
 private:
     // One round over the queue: what is due leaves it under the lock and is played without.
-    struct Pass {
-        int thrown = 0;          // the picture is late, or only a step in between
-        bool soundOnly = false;  // for the picture on the screen
-        bool begins = false;     // … with all that has been gathered
-        bool stepping = false;   // a single step: without sound
+    struct Pass : SoundPace::Pass {
+        int thrown = 0;  // the picture is late, or only a step in between
         unsigned generation = 0;
         PlayFrameList entries;
         PlayFrameList leftOut;
-        bool turned = false;                // some of these belong to the other direction
-        std::int64_t backlog = 0;           // of a talk, whose queue was dropped for it
-        PlayFrameEntry* picture = nullptr;  // among the entries
-        bool isBehindGroup = false;         // another group of pictures has begun
-        bool isEarly = false;               // the next picture waits for its sound
-        bool isNewest = false;              // no other one could be shown instead, and it may be the last
-        bool isLast = false;                // it stays on the screen, however late it is
-        std::int64_t soundQueued = -1;      // in the output and in this pass; negative without an output
-        int heardStamp = -1;                // of the sound that is heard now; negative when it isn't known
-        bool ledBySound = false;
-        float tempo = 1;  // as AudioDecodeOutput has it
+        bool turned = false;     // some of these belong to the other direction
+        bool isCleared = false;  // some are of a talk, whose queue was dropped for its backlog
+        bool isNewest = false;   // no other one could be shown instead, and it may be the last
+        bool isLast = false;     // it stays on the screen, however late it is
         bool ended = false;
-        std::int64_t wait = 0;  // until the next entry is due
-        float speed = 0;        // for which that holds; 0: for any
+        float speed = 0;  // for which `wait` holds; 0: for any
     };
     struct Played {
         bool any = false;       // something left the queue
@@ -265,31 +255,10 @@ private:
     void NoteLateness(const PlayFrameEntry& next);
 
     // PlayMethodSound.cpp
-    static constexpr std::int64_t kSoundLead = 200'000;     // queued in the output, so that it never runs dry
     static constexpr std::int64_t kSoundAhead = 2'000'000;  // for so much without a picture sources wait
-    bool SoundWaitsForPicture() const;
-    bool HasSoundOfPicture() const;
-    bool HasUnheardPicture() const;
-    int HeardWithoutPicture() const;
-    bool KeepsSpeedOfPictures() const;
-    bool IsTooLittleToBegin(const Pass& pass, const PlayFrameEntry& sound) const;
-    bool MakeRoomForSound();
-    bool GathersSound(std::int64_t now);
-    bool HasSoundBefore(const PlayFrameEntry& picture) const;
-    std::int64_t TimeUntilHeard(const Pass& pass, const PlayFrameEntry& picture) const;
-    std::int64_t KeepToSound(const Pass& pass, const SP_FRAME_INFO& picture, std::int64_t stays) const;
     std::int64_t SoundInOutput() const;
-    std::int64_t EndOfSound(std::int64_t now, std::int64_t queued, std::int64_t added) const;
-    std::optional<int> LatenessOf(const Pass& pass, const PlayFrameEntry& sound) const;
-    void NoteArrival(const SP_FRAME_INFO& sound);
-    void AllowForLateness(std::uint32_t stamp, int late);
     bool CollectSound(Pass& pass, PlayFrameList::Iterator entry);
-    bool IsEarly(const Pass& pass, PlayFrameList::Iterator sound);
-    bool CatchesUp(PlayFrameList::Iterator sound, std::int64_t late);
-    std::int64_t MostQueued(const Pass& pass, const PlayFrameEntry& sound) const;
-    void AutoClearAudioFrame(Pass& pass, std::int64_t delay);
-    float SoundSpeed() const;
-    bool KeepToPictures(Pass& pass, std::optional<int> late);
+    void AutoClearAudioFrame(Pass& pass);
     void PlayAudio(PlayFrameEntry& entry, const Pass& pass);
     bool HasStreamSound();
     std::int64_t PlayStreamSound();
@@ -311,28 +280,22 @@ private:
     std::condition_variable shown_;  // a picture was, or the timer found none to show
     PlayQueue queue_;
     PlayScreen screen_;
-    PlayedSound heard_;
     PlayProgress progress_;
-
-    // What was asked for.
-    bool stopped_ = true;
-    bool refuses_ = false;
-    bool paused_ = false;
-    bool isCounted_ = false;  // among those that play
-    int steps_ = 0;
-    int direction_ = PlayDirection::Forward;
-    bool keyFrameOnly_ = false;
-    float speed_ = 1;
-    int openMode_ = OpenMode::RealTimeStream;
-    int syncType_ = SyncType::Intervals;
-    int audioClearTime_ = 400;
+    PlayTerms terms_;
+    int steps_ = 0;             // that are still to be shown while paused
+    bool isCounted_ = false;    // among those that play
+    bool seenPicture_ = false;  // of a stream, since the start
 
     // When the next frame is due.
     PlayPace pace_;
-    bool seenPicture_ = false;  // of a stream, since the start
-    bool changed_ = false;      // the sync clock has to begin anew
-    bool seeking_ = false;      // … but not before the queue is dropped
+    SoundPace sound_;
+
+    // The same with SyncType::Sound.
     PlaySyncClock syncClock_;
+    bool changed_ = false;             // the clock has to begin anew
+    bool seeking_ = false;             // … but not before the queue is dropped
+    bool isStreamReady_ = false;       // enough sound was queued to begin with
+    bool isStreamBacklogged_ = false;  // it is further behind than it may be
 };
 
 }  // namespace qzplay

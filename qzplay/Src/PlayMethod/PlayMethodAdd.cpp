@@ -61,20 +61,20 @@ int CPlayMethod::AddVideoFrame(int direction, const VideoDecodeOutput* picture, 
 // What a stream queued before its first picture is dropped once.
 bool CPlayMethod::IsFirstOfStream() {
     std::lock_guard lock(mutex_);
-    if (stopped_ || openMode_ == OpenMode::File) return false;
+    if (terms_.stopped || terms_.openMode == OpenMode::File) return false;
     return !std::exchange(seenPicture_, true);
 }
 
 void CPlayMethod::RefuseFrames(bool refuse) {
     std::lock_guard lock(mutex_);
-    refuses_ = refuse;
+    terms_.refuses = refuse;
 }
 
 bool CPlayMethod::Accept(PlayFrameEntry& entry) const {
-    if (stopped_ || refuses_) return false;
-    entry.keyFrameOnly = keyFrameOnly_;
-    entry.speed = speed_;
-    entry.isLive = openMode_ == OpenMode::RealTimeStream;
+    if (terms_.stopped || terms_.refuses) return false;
+    entry.keyFrameOnly = terms_.keyFrameOnly;
+    entry.speed = terms_.speed;
+    entry.isLive = terms_.IsLive();
     return true;
 }
 
@@ -153,7 +153,8 @@ bool CPlayMethod::HasBlocksToShow() const {
 bool CPlayMethod::MakeRoom(unsigned generation, bool comesFree) {
     PlayFrameList oldest;
     std::lock_guard lock(mutex_);
-    if (stopped_ || generation != queue_.generation || direction_ == PlayDirection::Forward) return false;
+    if (terms_.stopped || generation != queue_.generation || terms_.direction == PlayDirection::Forward)
+        return false;
     if (comesFree) return true;
     oldest = queue_.GiveWay();
     return !oldest.empty();
@@ -174,13 +175,13 @@ int CPlayMethod::AddAudioFrame(int direction, const FrameNode& node, const Audio
         WaitForSoundToPlay();
         std::lock_guard lock(mutex_);
         if (!Accept(added.front())) return -1;
-        if (!marker) NoteArrival(added.front().node.frame);
+        if (!marker) sound_.OnArrival(added.front().node.frame, queue_.NewestPicture());
         // In a record of sound alone nothing else would tell of a seek before play goes on.
-        if (paused_ && !screen_.last && !marker && queue_.main.empty() && queue_.streamSound.empty()) {
+        if (terms_.paused && !screen_.last && !marker && queue_.main.empty() && queue_.streamSound.empty()) {
             progress_.Reach(added.front().node);
         }
-        (syncType_ == SyncType::Sound ? queue_.streamSound : queue_.main).Append(added);
-        if (syncType_ == SyncType::Sound) {
+        (terms_.syncType == SyncType::Sound ? queue_.streamSound : queue_.main).Append(added);
+        if (terms_.syncType == SyncType::Sound) {
             clock_.WakeAudio(timerId_);
         } else {
             WakeIfWanted();
@@ -195,7 +196,7 @@ int CPlayMethod::AddAudioFrame(int direction, const FrameNode& node, const Audio
 // would take a whole file.
 void CPlayMethod::WaitForSoundToPlay() {
     WaitToAdd([this] {
-        const PlayFrameList& queue = syncType_ == SyncType::Sound ? queue_.streamSound : queue_.main;
+        const PlayFrameList& queue = terms_.syncType == SyncType::Sound ? queue_.streamSound : queue_.main;
         return queue.total().videos > 0 || queue.total().soundTime <= kSoundAhead;
     });
 }
@@ -209,8 +210,8 @@ template <typename MayGoOn>
 void CPlayMethod::WaitToAdd(MayGoOn mayGoOn) {
     std::unique_lock lock(mutex_);
     const auto isOver = [&, generation = queue_.generation] {
-        return stopped_ || refuses_ || generation != queue_.generation ||
-               openMode_ == OpenMode::RealTimeStream || mayGoOn();
+        return terms_.stopped || terms_.refuses || generation != queue_.generation || terms_.IsLive() ||
+               mayGoOn();
     };
     if (isOver()) return;
     lock.unlock();
@@ -229,8 +230,8 @@ RefFrame* CPlayMethod::GetRefFrame(const void* inUse, int allocate) {
     memory_.pool.WaitUntil([&] {
         {
             std::lock_guard lock(mutex_);
-            if (stopped_) return true;
-            if (direction_ != PlayDirection::Forward && queue_.IsFarAhead()) return false;
+            if (terms_.stopped) return true;
+            if (terms_.direction != PlayDirection::Forward && queue_.IsFarAhead()) return false;
         }
         frame = memory_.pool.GetRefFrame(inUse, allocate);
         return frame != nullptr;
@@ -239,8 +240,8 @@ RefFrame* CPlayMethod::GetRefFrame(const void* inUse, int allocate) {
 }
 
 void CPlayMethod::WakeIfWanted() {
-    const bool isWanted =
-        pace_.AwaitsFrame() || heard_.leads || (queue_.main.total().videos == 0 && HasSoundOfPicture());
+    const bool isWanted = pace_.AwaitsFrame() || sound_.Heard().leads ||
+                          (queue_.main.total().videos == 0 && sound_.HasSoundOfPicture());
     if (isWanted && HasSomethingToPlay()) clock_.WakeVideo(timerId_);
 }
 

@@ -41,7 +41,8 @@ void CPlayMethod::EndPresenting() {
 // Whether `isReady` came true in time. It doesn't count while the timer still presents something.
 template <typename Ready>
 bool CPlayMethod::WaitForTimer(std::unique_lock<std::mutex>& lock, Ready isReady) {
-    return shown_.wait_for(lock, kLongestShow, [&] { return !IsPresenting() && (stopped_ || isReady()); });
+    return shown_.wait_for(lock, kLongestShow,
+                           [&] { return !IsPresenting() && (terms_.stopped || isReady()); });
 }
 
 std::int64_t CPlayMethod::OnVideoTick() {
@@ -50,7 +51,7 @@ std::int64_t CPlayMethod::OnVideoTick() {
     bool bySound = false, refresh = false;
     {
         std::lock_guard lock(mutex_);
-        bySound = syncType_ == SyncType::Sound;
+        bySound = terms_.syncType == SyncType::Sound;
         refresh = screen_.isOutdated && clock_.Now() < pace_.Due();
     }
     if (refresh) ShowLastAgain();
@@ -66,18 +67,18 @@ std::int64_t CPlayMethod::PaceByIntervals() {
     {
         std::lock_guard lock(mutex_);
         HeedNextPicture(now);
-        pace_.Look(now, heard_.isAlone ? kSoundLead : 0);
-        const bool gathers = heard_.gathersSince.has_value();
-        if (GathersSound(now)) return now + kTick;
-        if (gathers && queue_.taken && !paused_) {
+        pace_.Look(now, sound_.LeadTime());
+        const bool gathers = sound_.IsGathering();
+        if (sound_.Gathers(now)) return now + kTick;
+        if (gathers && queue_.taken && !terms_.paused) {
             // The picture on the screen has its time now, with its sound. That must not run out before the
             // next one brings more.
             pace_.WaitUntil(now);
             pace_.GoOn(std::max<std::int64_t>(DisplayTime(*queue_.taken) - 2 * kTick, 0));
-            heard_.begins = true;
+            sound_.Begin();
         }
         soundOnly = now < pace_.Due() && HasSomethingToPlay();
-        if (soundOnly && !heard_.begins && !heard_.leads && !HasSoundOfPicture()) return pace_.Due();
+        if (soundOnly && !sound_.IsDue()) return pace_.Due();
     }
     if (soundOnly) {
         const Played played = PlayFrames(0, false, true);
@@ -105,7 +106,7 @@ std::int64_t CPlayMethod::PaceByIntervals() {
         pace_.GoOn(static_cast<std::int64_t>(static_cast<double>(played.wait) * factor), played.isNewest);
         HeedNextPicture(now);  // it may have come while this one was drawn
         if (now < pace_.Due())
-            return HasSoundOfPicture() ? now : pace_.Due();  // its sound came while it was drawn
+            return sound_.HasSoundOfPicture() ? now : pace_.Due();  // its sound came while it was drawn
     }
 }
 
@@ -143,8 +144,8 @@ std::int64_t CPlayMethod::Idle(std::int64_t now) {
 }
 
 bool CPlayMethod::HasSomethingToPlay() const {
-    if (queue_.main.empty() || stopped_) return false;
-    return paused_ ? steps_ > 0 && HasStep() : !SoundWaitsForPicture();
+    if (queue_.main.empty() || terms_.stopped) return false;
+    return terms_.paused ? steps_ > 0 && HasStep() : !sound_.WaitsForPicture();
 }
 
 // Sound alone is no step, nor does one lead over it to the end when there are no pictures at all.
@@ -159,9 +160,9 @@ CPlayMethod::Played CPlayMethod::PlayStep(int thrown) {
     {
         std::lock_guard lock(mutex_);
         playing = HasSomethingToPlay();
-        stepping = playing && paused_;
+        stepping = playing && terms_.paused;
         refresh = !playing && screen_.last && (screen_.isOutdated || now - screen_.presentedAt >= kRefresh);
-        if (playing && !paused_ && changed_ && !seeking_) {
+        if (playing && !terms_.paused && changed_ && !seeking_) {
             syncClock_.Reset();
             changed_ = false;
         }
@@ -184,18 +185,14 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     pass.soundQueued = SoundInOutput();
     {
         std::lock_guard lock(mutex_);
-        pass.begins = soundOnly && (heard_.begins || heard_.leads);
         pass.generation = queue_.passed = queue_.generation;
-        heard_.hasOutput = pass.soundQueued >= 0;
-        pass.heardStamp = heard_.StampHeard(pass.soundQueued, SoundSpeed());
+        sound_.BeginPass(pass);
         Collect(pass);
-        const bool isHeard = pass.entries.total().audios > 0;
-        if (isHeard) heard_.begins = false;
-        if (isHeard || heard_.isKnown) MakeRoomForSound();
+        sound_.OnCollected(pass.entries.total().audios > 0);
         queue_.inPlay = pass.entries.total();
     }
     if (pass.turned) QZ_LOG(kLog, LogLevel::Debug, "direction changed, discard old frames.\n");
-    if (pass.backlog > 0) {
+    if (pass.isCleared) {
         QZ_LOG(kLog, LogLevel::Debug, "Enter AutoClearAudioFrame.m_nPort:%d,nDelayTime:%d\n", port_,
                static_cast<int>(pass.backlog));
     }
@@ -222,7 +219,7 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
         std::lock_guard lock(mutex_);
         queue_.inPlay = {};
         screen_.isComing = false;
-        if (soundTime > 0) heard_.endsAt = EndOfSound(asked, pass.soundQueued, soundTime);
+        sound_.EndPass(pass, asked, soundTime);
     }
     if (isAwaited) memory_.pool.Wake();
     if (pass.ended) listener_->OnPlayEnd();
@@ -234,26 +231,25 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
 void CPlayMethod::Collect(Pass& pass) {
     for (auto next = queue_.main.begin(); next != queue_.main.end();) {
         const auto entry = next++;
-        if (entry->direction != direction_) {
+        if (entry->direction != terms_.direction) {
             pass.turned = true;
             pass.leftOut.Take(entry, queue_.main);
-        } else if (pass.soundOnly && !pass.begins && !HasSoundOfPicture()) {
+        } else if (pass.soundOnly && !pass.begins && !sound_.HasSoundOfPicture()) {
             return;
         } else if (entry->kind == Kind::End) {
             if (entry == queue_.main.begin() && pass.entries.empty()) CollectEnd(pass);
             return;
         } else if (entry->kind == Kind::Audio) {
             if (!CollectSound(pass, entry)) return;
-        } else if (pass.begins && heard_.leads) {
+        } else if (pass.begins && sound_.Heard().leads) {
             return;  // behind it sound waits for the picture
         } else if (!pass.picture && !pass.begins && !pass.isEarly) {
-            if (syncType_ == SyncType::Sound && !IsDueBySound(pass, *entry)) return;
-            if (const std::int64_t early = TimeUntilHeard(pass, *entry)) {
+            if (terms_.syncType == SyncType::Sound && !IsDueBySound(pass, *entry)) return;
+            if (const std::int64_t early = sound_.TimeUntilHeard(pass, *entry)) {
                 pass.isEarly = true;
                 pass.wait = std::min(early, kRefresh);
                 continue;
             }
-            if (isKeySubType(entry->node.frame.subType)) heard_.leads = false;
             NoteLateness(*entry);
             pass.picture = &*entry;
             screen_.isComing = true;
@@ -261,16 +257,14 @@ void CPlayMethod::Collect(Pass& pass) {
             queue_.taken = *entry;
             pace_.Begin(static_cast<std::int64_t>(entry->node.soughtAfter * double{kMillisecond} /
                                                   double{SpeedOf(*entry)}));
-            heard_.ofPicture = heard_.behindPicture = heard_.pictureAt = 0;
-            if (!heard_.isKnown && !heard_.begin) heard_.begin = entry->node.frame.timeStamp;
             pass.isNewest = queue_.main.total().videos == 0;
             pass.isLast = pass.isNewest && queue_.main.total().ends > 0;
-            if (std::exchange(heard_.isAlone, false)) {
+            if (sound_.OnPicture(*entry)) {
                 // The picture has just come, and isn't late: only the sound was handed out early.
                 pace_.WaitUntil(std::max(pace_.Due(), clock_.Now()));
                 pass.thrown = 0;
             }
-            if (syncType_ == SyncType::Sound) return;
+            if (terms_.syncType == SyncType::Sound) return;
         } else if (queue_.main.total().audios == 0) {
             return;
         } else if (isKeySubType(entry->node.frame.subType)) {
@@ -281,10 +275,9 @@ void CPlayMethod::Collect(Pass& pass) {
 
 // What the output still has is heard before that is told. Whoever asks learns it at once.
 void CPlayMethod::CollectEnd(Pass& pass) {
-    if (pass.soundQueued < 0) heard_.endsAt = clock_.Now();  // nobody waits for what isn't heard
-    heard_.behindPicture = HeardWithoutPicture();
+    sound_.OnEnd(pass);
     progress_.ReachEnd(queue_.main.front().node);
-    if (pass.soundQueued > 0 && !pass.stepping && KeepsSpeedOfPictures()) {
+    if (pass.soundQueued > 0 && !pass.stepping && terms_.KeepsSoundWithPictures()) {
         pass.wait = pass.soundQueued;
         return;
     }
@@ -317,7 +310,7 @@ void CPlayMethod::HeedNextPicture(std::int64_t now) {
 // for them, too.
 void CPlayMethod::NoteLateness(const PlayFrameEntry& next) {
     screen_.late = 0;
-    if (openMode_ != OpenMode::RealTimeStream || !screen_.last || !queue_.taken) return;
+    if (!terms_.IsLive() || !screen_.last || !queue_.taken) return;
     const int apart = StampDifference(next.node.frame.timeStamp, queue_.taken->node.frame.timeStamp);
     screen_.lastStay = apart * kMillisecond;
     const std::int64_t late = clock_.Now() - screen_.shownAt - screen_.lastStay;
@@ -340,15 +333,15 @@ bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
         if (pass.generation != queue_.generation) return false;
         const std::int64_t now = clock_.Now();
         const std::int64_t stays = DisplayTime(entry);
-        const bool catchesUp = openMode_ == OpenMode::RealTimeStream && std::abs(frame.catchUp) > 1e-6F;
-        if (syncType_ != SyncType::Sound) pass.wait = catchesUp ? 0 : KeepToSound(pass, frame, stays);
+        const bool catchesUp = terms_.IsLive() && std::abs(frame.catchUp) > 1e-6F;
+        if (terms_.syncType != SyncType::Sound) pass.wait = catchesUp ? 0 : sound_.StayOf(pass, frame, stays);
         pass.speed = SpeedOf(entry);
         const bool isShort = stays < kLeastShown && !entry.node.hasPassed;
         if (isShort && now - screen_.shownAt < kLeastShown) thrown = 1;
         screen_.presentedAt = now;
         progress_.atEnd = false;
         if (hasPicture) {
-            progress_.Count(entry, speed_);
+            progress_.Count(entry, terms_.speed);
             steps_ = std::max(steps_ - 1, 0);
         }
     }
@@ -364,7 +357,7 @@ bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
     }
     if (thrown) {
         std::lock_guard lock(mutex_);
-        if (paused_) {
+        if (terms_.paused) {
             thrown = 0;  // play pauses at this picture
         } else if (pass.generation == queue_.generation) {
             progress_.Reach(entry.node);
@@ -421,15 +414,13 @@ bool CPlayMethod::Show(PlayFrameEntry& entry, const Pass& pass) {
 
 // Where play goes over from all pictures to key frames alone, or back, those in the queue hold up nothing.
 float CPlayMethod::SpeedOf(const PlayFrameRecord& entry) const {
-    const bool current =
-        keyFrameOnly_ ? entry.keyFrameOnly || entry.direction != PlayDirection::Forward : !entry.keyFrameOnly;
-    return current ? speed_ : std::max(speed_, entry.speed);
+    const bool current = terms_.keyFrameOnly ? entry.keyFrameOnly || entry.direction != PlayDirection::Forward
+                                             : !entry.keyFrameOnly;
+    return current ? terms_.speed : std::max(terms_.speed, entry.speed);
 }
 
 // A live picture isn't held back for one that came long before it.
-std::int64_t CPlayMethod::LongestStay() const {
-    return openMode_ == OpenMode::RealTimeStream ? kLongestLive : kLongest;
-}
+std::int64_t CPlayMethod::LongestStay() const { return terms_.IsLive() ? kLongestLive : kLongest; }
 
 std::int64_t CPlayMethod::DisplayTime(const PlayFrameRecord& entry) const {
     const std::int64_t time = std::min(
@@ -442,7 +433,7 @@ std::int64_t CPlayMethod::DisplayTime(const PlayFrameRecord& entry) const {
 int CPlayMethod::PlayOneFrame() {
     StepOverSound();
     std::unique_lock lock(mutex_);
-    if (stopped_ || !HasStep()) return 0;
+    if (terms_.stopped || !HasStep()) return 0;
     steps_ = 1;
     pace_.Restart();
     clock_.WakeVideo(timerId_);
@@ -457,7 +448,7 @@ void CPlayMethod::StepOverSound() {
     {
         std::lock_guard lock(mutex_);
         const PlayFrameList::Total& waiting = queue_.main.total();
-        if (stopped_ || (waiting.videos == 0 && waiting.soundTime <= kSoundAhead)) return;
+        if (terms_.stopped || (waiting.videos == 0 && waiting.soundTime <= kSoundAhead)) return;
         while (!queue_.main.empty() && queue_.main.front().kind == Kind::Audio)
             sound.Take(queue_.main.begin(), queue_.main);
     }
@@ -474,11 +465,11 @@ std::shared_ptr<const ShownPicture> CPlayMethod::ShowPicture(const VideoDecodeOu
     {
         std::unique_lock lock(mutex_);
         if (!IsPresentingHere()) shown_.wait_for(lock, kLongestShow, [this] { return !screen_.isComing; });
-        if (stopped_) return nullptr;
+        if (terms_.stopped) return nullptr;
         screen_.Put(shown);
         screen_.taken = queue_.generation;
         progress_.Reach(node);
-        heard_.behindPicture = 0;
+        sound_.OnOtherPicture();
     }
     clock_.WakeVideo(timerId_);
     return shown;

@@ -7,7 +7,7 @@
 
 namespace qzplay {
 
-// What has been heard, or is still in the output. Its owner guards it.
+// What SoundPace knows, and alone changes: what has been heard or is still in the output, and who waits.
 struct PlayedSound {
     bool isKnown = false;    // since play got here
     AudioDecodeOutput last;  // without samples
@@ -35,9 +35,7 @@ struct PlayedSound {
     bool hasOutput = false;          // somebody may hear it
     std::int64_t arrivesLate = 0;    // µs behind its pictures in a live stream, at most and of late
     std::uint32_t arrivedStamp = 0;  // of the last piece that came
-    bool isReady = false;            // enough of a stream's sound was queued to begin with
     bool isLeftOut = false;          // for being too far behind its pictures
-    bool isBacklogged = false;       // a stream's is further behind than it may be
 
     void Add(const AudioDecodeOutput& sound, const SP_FRAME_INFO& from);
     // Play gets elsewhere.
