@@ -17,7 +17,6 @@ IDataRecorder::Result CAVIRecorder::WritePicture(const SGFrameInfo& picture) {
 
 int CAVIRecorder::MissingBefore(const SGFrameInfo& picture) {
     constexpr double kLongest = 60'000;  // before a picture: stamps can be damaged
-    constexpr double kDrift = 0.02;      // of a recorder's clock, and of rates that it rounds
     const double due = static_cast<double>(clock_.NextPicture(picture).decoding) / 1000;
     if (pictures_ == 0) {
         const auto [rate, per] = clock_.Rate();
@@ -31,7 +30,6 @@ int CAVIRecorder::MissingBefore(const SGFrameInfo& picture) {
     const double least = hasSound_ ? 0.15 : 0.45;
     const auto missing =
         static_cast<int>(std::lround(std::max(std::min(late, kLongest) / interval_ - least, 0.0)));
-    if (missing == 0 && !hasSound_) begin_ += std::clamp(late, -kDrift * interval_, kDrift * interval_);
     // Players show pictures as much later than they stand there as they are decoded earlier.
     behind_ = place + missing * interval_ - due;
     return missing;

@@ -75,7 +75,7 @@ TEST(AVIRecorder, KeepsSoundAndPictureTogether) {
         {"pictures 1 % faster", always, always, [](int n) { return n * kInterval * 0.99; }},
         {"jitter", always, always, [](int n) { return n * kInterval + ((n * 7919 + 60) % 121 - 60); }, true},
         {"sound begins late", always, [](int n) { return n >= 250; }, onTime},
-        {"no sound", always, [](int) { return false; }, [](int n) { return n * kInterval * 1.01; }, true},
+        {"no sound", always, [](int) { return false; }, [](int n) { return n * kInterval * 1.01; }},
         {"no sound, slower in the dark", always, [](int) { return false; },
          [](int n) { return n < 700 ? n * double{kInterval} : (n - 560.0) * 5 * kInterval; }},
     };
