@@ -279,5 +279,35 @@ TEST(AVIRecorder, SoundWaitsForItsPicture) {
     EXPECT_EQ(places.soundLength, kFrames * kPiece);
 }
 
+// What was cut out of a stream whose sound comes 3 s behind its pictures begins with that of the time before.
+TEST(AVIRecorder, BeginsWithTheSoundOfItsPictures) {
+    constexpr int kBehind = 3000, kClick = 1000, kPicturesOfCut = 150;
+    const testkit::TempFolder folder;
+    const std::string path = (folder / "record.avi").string();
+    CRecorder recorder;
+    ASSERT_EQ(recorder.Open({RecordType::AVI, path, {}, {}}, std::make_shared<NoEvents>()), 1);
+    const std::vector<std::uint8_t> picture(100, 1);
+    for (int i = 0; i < kPicturesOfCut; ++i) {
+        SP_FRAME_INFO frame;
+        frame.type = FrameType::Video;
+        frame.streamType = StreamType::TS;
+        frame.encodeType = VideoCodec::H264;
+        frame.subType = i == 0 ? VideoSubType::Key : VideoSubType::Predicted;
+        frame.frameRate = 1000 / kInterval;
+        frame.timeStamp = static_cast<std::uint32_t>(10'000 + i * kInterval);
+        frame.payload = picture.data();
+        frame.payloadLength = static_cast<int>(picture.size());
+        recorder.Write(frame);
+        frame.type = FrameType::Audio;
+        frame.encodeType = AudioCodec::G711a;
+        frame.timeStamp -= kBehind;
+        std::vector<std::uint8_t> samples(kSamples * 2, i * kInterval - kBehind == kClick ? 99 : 0);
+        AudioDecodeOutput decoded = decodedSound(samples);
+        recorder.Write(frame, nullptr, &decoded);
+    }
+    ASSERT_EQ(recorder.Close(), 1);
+    EXPECT_NEAR(readPlaces(path).click, kClick, kInterval);
+}
+
 }  // namespace
 }  // namespace qzplay
