@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <utility>
 
 #include "infra/Records/DiskRecord.h"
 #include "infra/Records/FrameTime.h"
@@ -135,7 +136,9 @@ struct SGFrameInfo : SP_FRAME_INFO {
     bool audioGap = false;       // frames before this one are missing
     bool isStamped = false;      // the time stamp counts although it is 0
     int heldBack = 0;            // so many pictures a decoder holds back, where the headers may not tell
-    bool isUnheard = false;      // sound that decoders need for what follows, of the time before that
+    // Pictures a second from the first one on, for files that have one rate: first/second. 0: as before.
+    std::pair<std::uint64_t, std::uint64_t> rateOfFile;
+    bool isUnheard = false;  // sound that decoders need for what follows, of the time before that
     // The part of the payload to encrypt, for ZAV alone and once the muxer has a key.
     std::uint16_t encryptOffset = 0;
     std::uint32_t encryptLength = 0;

@@ -147,6 +147,8 @@ TEST(MuxClock, ShowsPicturesAtTheirOwnTimes) {
     const auto slow = [](int n) { return n * 1500; };
     const auto hole = [](int n) { return n < 50 ? n * 40 : 48'000 + n * 40; };
     const auto even = [](int n) { return n * 40; };
+    const auto oneLate = [](int n) { return n * 40 + (n == 22 ? 130 : 0); };
+    const auto oneEarly = [](int n) { return n * 40 - (n == 20 ? 100 : 0); };
     struct Case {
         const char* name;
         const char* clip;
@@ -160,6 +162,8 @@ TEST(MuxClock, ShowsPicturesAtTheirOwnTimes) {
           Case{"it is low", "plain.h264", slow}, Case{"it is low, with B pictures", "bframes.h264", slow},
           Case{"it falls, with B pictures", "bframes.h264", falls},
           Case{"it rises, with B pictures", "bframes.h264", rises}, Case{"a hole", "bframes.h264", hole},
+          Case{"one stamp is too late", "bframes.h264", oneLate},
+          Case{"one is too early", "bframes.h264", oneEarly},
           Case{"of a recorder", "bframes.h264", even, true, StreamType::QZAV},
           Case{"a recorder's hole", "bframes.h264", hole, true, StreamType::QZAV},
           Case{"a recorder's pictures are missing", "bframes.h264", even, true, StreamType::QZAV, 28, 47},

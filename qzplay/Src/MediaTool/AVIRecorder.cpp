@@ -2,38 +2,64 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace qzplay {
 
-IDataRecorder::Result CAVIRecorder::WritePicture(const SGFrameInfo& picture) {
-    SGFrameInfo empty = picture;
-    empty.payload = nullptr;
-    empty.payloadLength = 0;
-    for (int left = MissingBefore(picture); left > 0; --left, ++pictures_)
+namespace {
+
+constexpr double kSecond = 1000;
+
+double IntervalOf(const std::pair<std::uint64_t, std::uint64_t>& rate) {
+    return std::clamp(kSecond * static_cast<double>(rate.second) / static_cast<double>(rate.first), 1.0,
+                      60 * kSecond);
+}
+
+}  // namespace
+
+IDataRecorder::Result CAVIRecorder::WritePicture(const SGFrameInfo& frame) {
+    SGFrameInfo picture = frame;
+    const double due = static_cast<double>(clock_.NextPicture(frame).decoding) / kSecond;
+    if (pictures_ == 0) {
+        told_ = rate_ = clock_.Rate();
+        begin_ = due;
+        learnsRate_ = !frame.IsStampedAsShown();
+    }
+    learnsRate_ = learnsRate_ && MissingBefore(due) <= 1;
+    if (learnsRate_ && LearnRate(due - begin_)) picture.rateOfFile = rate_;
+    for (int left = MissingBefore(due); left > 0; --left, ++pictures_) {
+        SGFrameInfo empty = frame;
+        forgetInput(empty);
         if (Put(empty) == Lost) return Lost;
+    }
     ++pictures_;
+    ++came_;
     return Put(picture);
 }
 
-int CAVIRecorder::MissingBefore(const SGFrameInfo& picture) {
+// Recorders tell a whole rate, and some cameras are a little faster. What they show in the first seconds, or
+// up to a hole, holds for the whole file: later on pictures can come faster because the night is over.
+bool CAVIRecorder::LearnRate(double passed) {
+    constexpr double kFirstSeconds = 10'000, kNoticed = 60;
+    constexpr std::uint64_t kParts = 2;  // most cameras keep a whole or a half one
+    learnsRate_ = passed <= kFirstSeconds;
+    const bool isFaster = passed > 0 && came_ * IntervalOf(told_) - passed > kNoticed;
+    const double kept = std::min(kSecond * came_ / passed, kSecond);
+    const Rate rate = isFaster ? Rate(std::llround(std::ceil(kParts * kept - 0.1)), kParts) : told_;
+    return std::exchange(rate_, rate) != rate;
+}
+
+int CAVIRecorder::MissingBefore(double due) {
     constexpr double kLongest = 60'000;  // before a picture: stamps can be damaged
-    constexpr double kDrift = 0.02;      // of a recorder's clock, and of rates that it rounds
-    const double due = static_cast<double>(clock_.NextPicture(picture).decoding) / 1000;
-    if (pictures_ == 0) {
-        const auto [rate, per] = clock_.Rate();
-        interval_ = std::clamp(1000 * static_cast<double>(per) / static_cast<double>(rate), 1.0, 60'000.0);
-        begin_ = due;
-    }
-    const double place = pictures_ * interval_;
+    const double interval = IntervalOf(rate_), place = pictures_ * interval;
     const double late = due - begin_ - place;
     // A little more than half of one: that can come from a clock that isn't true. Without sound nobody
     // notices more.
     const double least = hasSound_ ? 0.15 : 0.45;
     const auto missing =
-        static_cast<int>(std::lround(std::max(std::min(late, kLongest) / interval_ - least, 0.0)));
-    if (missing == 0 && !hasSound_) begin_ += std::clamp(late, -kDrift * interval_, kDrift * interval_);
+        static_cast<int>(std::lround(std::max(std::min(late, kLongest) / interval - least, 0.0)));
     // Players show pictures as much later than they stand there as they are decoded earlier.
-    behind_ = place + missing * interval_ - due;
+    behind_ = place + missing * interval - due;
     return missing;
 }
 

@@ -12,7 +12,7 @@ namespace qzplay {
 // One clock from the beginning of a stream to its end, in 32 bits. Where that of a recorder was set, or it
 // paused for long, the stamps go on without a hole; shorter ones last as long as dates and stamps say. Sound
 // can still come of the time before, or be ahead: it goes by what the pictures made of the new clock, and the
-// other way around.
+// other way around. Where the two count from different moments, they go on side by side as they come.
 class CJoinedStamps {
 public:
     // Of each frame of pictures and sound in turn.
@@ -32,6 +32,8 @@ public:
     }
 
 private:
+    static constexpr int kSideBySide = 2000;  // ms
+
     struct Track {
         std::optional<SP_FRAME_INFO> last;  // without its bytes
         std::int64_t time = 0;              // of that one
@@ -48,10 +50,19 @@ private:
         return (step > 0 || !isRecorded) && shownAfter(last, frame) == step;
     }
 
+    // Whether sound and pictures that lie so far apart count from the same moment. In films they do. Some
+    // recorders keep a clock for each, but date all frames by one.
+    static bool ShareClock(const SP_FRAME_INFO& other, const SP_FRAME_INFO& frame, std::int64_t apart) {
+        if (longestHoleIn(frame.streamType) > 0 || std::abs(apart) <= kSideBySide) return true;
+        const auto dated = secondsBetween(other.time, frame.time);
+        return dated && std::abs(apart - *dated * 1000) <= kSideBySide;
+    }
+
     void Join(Track& track, const Track& other, const SP_FRAME_INFO& frame) {
-        constexpr int kSideBySide = 2000, kLongestHole = 60'000;
+        constexpr int kLongestHole = 60'000;
         const std::int64_t apart = other.last ? StampDifference(frame, *other.last) : 0;
-        const std::int64_t beside = other.time + apart;
+        const bool isTold = other.last && ShareClock(*other.last, frame, apart);
+        const std::int64_t beside = other.time + (isTold ? apart : 0);
         const bool wasAway = other.last && std::abs(apart) <= kSideBySide && beside >= track.time;
         if (!track.last || other.clock > track.clock || wasAway) {
             track.time = beside;

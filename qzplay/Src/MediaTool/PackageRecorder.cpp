@@ -20,7 +20,7 @@ using namespace Quzon::StreamPackage;
 namespace {
 
 constexpr std::size_t kMostHeads = 64;  // decoders hold no more pictures
-constexpr int kMostUnheard = 2'000;     // ms: streams keep sound and pictures closer together
+constexpr int kMostUnheard = 4'000;     // ms: streams keep sound and pictures closer together
 
 // Both take as much from the beginning as begins within these ms, and tell how long it lasts.
 double TakeFrames(SP_FRAME_INFO& sound, double time) {

@@ -19,25 +19,31 @@ constexpr double kCalm = 1000;   // so long nothing makes up for a stall any mor
 constexpr double kLongest = 30'000;
 constexpr std::size_t kMostWaiting = 4000;
 
-// How long each picture lasts. Recorders tell a rate, and some cameras keep another one: they need longer in
-// the dark. In bursts pictures come faster, but not most of the time.
-double PaceOf(const std::deque<double>& steps, double told) {
-    constexpr std::ptrdiff_t kEnough = 4;
-    constexpr double kLongerThanBursts = 3000, kAlike = 1.25;
-    if (std::ssize(steps) < kEnough) return told;
-    const auto meanOf = [](auto first, auto last) {
-        return std::accumulate(first, last, 0.0) / static_cast<double>(last - first);
+// The pace that the last pictures kept; nothing where some are missing among them, or came too late. Frames
+// come late and never early: the first ones of each part tell it.
+std::optional<double> EvenPace(const std::deque<double>& steps, double told, int grain) {
+    constexpr double kShortest = 700, kMost = 8000;  // ms; what is longer can have holes everywhere
+    constexpr double kUneven = 30, kOther = 40;
+    struct Earliest {
+        double place = 0, time = 0, late = HUGE_VAL;
     };
-    std::array<double, 64> newest;
-    const auto count = std::min(std::ssize(steps), std::ssize(newest));
-    const auto end = std::copy(steps.end() - count, steps.end(), newest.begin());
-    const double mean = meanOf(newest.begin(), end), all = meanOf(steps.begin(), steps.end());
-    const auto middle = newest.begin() + count / 2;
-    std::nth_element(newest.begin(), middle, end);
-    const double usual = *middle;
-    if (usual > kAlike * told && mean * kAlike > usual) return mean < kAlike * usual ? mean : usual;
-    const bool isFaster = usual * kAlike < told && usual < kAlike * all && all < kAlike * usual;
-    return isFaster && all * static_cast<double>(steps.size()) > kLongerThanBursts ? all : told;
+    std::array<Earliest, 4> parts;
+    const auto count = std::min(std::ssize(steps), static_cast<std::ptrdiff_t>(kMost / told));
+    if (count < std::ssize(parts) || static_cast<double>(count) * told < kShortest) return std::nullopt;
+    double time = 0;
+    for (std::ptrdiff_t i = 0; i < count; ++i) {
+        time += steps[static_cast<std::size_t>(std::ssize(steps) - count + i)];
+        const auto place = static_cast<double>(i);
+        Earliest& part = parts[static_cast<std::size_t>(i * std::ssize(parts) / count)];
+        if (time - place * told < part.late) part = {place, time, time - place * told};
+    }
+    const Earliest &first = parts.front(), &last = parts.back();
+    const double pace = (last.time - first.time) / (last.place - first.place);
+    const bool isEven = std::ranges::all_of(parts, [&](const Earliest& part) {
+        return std::abs(part.time - first.time - (part.place - first.place) * pace) <= kUneven;
+    });
+    if (!isEven || pace <= 0) return std::nullopt;
+    return std::abs(pace - told) * static_cast<double>(count) > kOther + grain ? pace : told;
 }
 
 // Calls visit(how much later it comes than it is due) for each.
@@ -72,11 +78,33 @@ void CSteadyStamps::Add(const SP_FRAME_INFO& frame, double duration) {
     }
     track.waiting.push_back({time, std::max(duration, 0.0), flow_});
     if (isPicture) {
-        const double pace = PaceOf(track.steps, duration);
+        const double pace = PaceOf(duration);
         for (Waiting& picture : track.waiting) picture.duration = pace;
     }
     Settle(pictures_);
     Settle(sound_);
+}
+
+// How long each picture lasts. Recorders tell a rate, mostly a whole one, and cameras keep another: a little
+// higher or lower, and half of it in the dark.
+double CSteadyStamps::PaceOf(double told) {
+    constexpr std::ptrdiff_t kEnough = 4;
+    constexpr double kAlike = 1.25, kDark = 1.5;
+    const std::deque<double>& steps = pictures_.steps;
+    if (std::ssize(steps) < kEnough) return told;
+    std::array<double, 64> newest;
+    const auto count = std::min(std::ssize(steps), std::ssize(newest));
+    const auto end = std::copy(steps.end() - count, steps.end(), newest.begin());
+    const double mean = std::accumulate(newest.begin(), end, 0.0) / static_cast<double>(count);
+    const auto middle = newest.begin() + count / 2;
+    std::nth_element(newest.begin(), middle, end);
+    const double usual = *middle;
+    if (usual > kDark * told && mean * kAlike > usual) return mean < kAlike * usual ? mean : usual;
+    if (const auto pace = EvenPace(steps, told, grain_))
+        slower_ = *pace / told;
+    else if (usual > kAlike * slower_ * told)
+        slower_ = 1;
+    return slower_ * told;
 }
 
 void CSteadyStamps::Judge() {

@@ -58,11 +58,13 @@ private:
         std::deque<double> made;  // when those were made that Next will tell
     };
 
+    double PaceOf(double told);
     void Settle(Track& track);
     bool FindLevel(Track& track, double lowest) const;
 
     const bool mayBeginWithSound_;
     Track pictures_, sound_;
+    double slower_ = 1;  // so many times as long as told pictures last, where none were missing
     std::optional<std::uint32_t> firstStamp_;  // from which all times count
     double time_ = 0;                          // of the last frame
     double flow_ = 0;                          // ms in which frames came

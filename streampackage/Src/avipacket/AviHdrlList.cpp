@@ -43,7 +43,12 @@ void CAviHdrlList::SetVideo(const SGFrameInfo& picture) {
     Track& video = tracks_[AviStream::Video];
     video.format = picture;
     const auto format = StreamParser::FindVideoFormat(picture.encodeType, payloadOf(picture));
-    const auto [rate, per] = RateOf(picture, format);
+    SetRate(RateOf(picture, format));
+}
+
+void CAviHdrlList::SetRate(const std::pair<std::uint64_t, std::uint64_t>& pictures) {
+    Track& video = tracks_[AviStream::Video];
+    const auto [rate, per] = pictures;
     const std::uint64_t common = std::gcd(rate, per);
     const bool isTold = rate > 0 && std::max(rate, per) / common <= UINT32_MAX;
     video.rate = isTold ? static_cast<std::uint32_t>(rate / common) : 25;

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "streampackage/Src/StreamPackageAPI.h"
@@ -26,6 +27,8 @@ public:
 
     // Described by one of their frames. A later description takes the place of an earlier one.
     void SetVideo(const SGFrameInfo& picture);
+    // Pictures a second, exactly: first/second.
+    void SetRate(const std::pair<std::uint64_t, std::uint64_t>& pictures);
     // `aacConfig`: the AudioSpecificConfig that decoders of AAC want.
     void SetAudio(const SGFrameInfo& sound, std::uint16_t aacConfig = 0);
 

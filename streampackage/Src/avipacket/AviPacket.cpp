@@ -66,6 +66,9 @@ int CAviPacket::PutPicture(const SGFrameInfo& frame) {
         list_.SetVideo(frame);
         hasPicture_ = true;
         if (!WriteHeaderList()) return SGResult::Failure;
+    } else if (frame.rateOfFile.first > 0) {
+        list_.SetRate(frame.rateOfFile);
+        if (!WriteHeaderList()) return SGResult::Failure;
     }
     return PutChunk(AviStream::Video, payloadOf(frame), isKey);
 }

@@ -80,12 +80,14 @@ std::int64_t CMuxClock::NextShown(std::int64_t display) {
 }
 
 // Some films tell only when pictures come: one that is shown before others then has a later stamp than they.
+// A single stamp can be wrong, and with it seem so of all that are shown before its picture.
 bool CMuxClock::TellsDisplay(const SGFrameInfo& picture, std::int64_t place) {
     if (place >= latest_)
         std::tie(latest_, latestStamp_) = std::pair(place, picture.timeStamp);
-    else if (picture.timeStamp > latestStamp_)
-        isStampedByFile_ = true;
-    return picture.IsStampedAsShown() && !isStampedByFile_;
+    else if (picture.timeStamp != latestStamp_)
+        stampedAsCome_ =
+            std::clamp(stampedAsCome_ + (picture.timeStamp > latestStamp_ ? 1 : -1), -kMostAhead, kMostAhead);
+    return picture.IsStampedAsShown() && stampedAsCome_ <= 0;
 }
 
 // Without stamps that go on, numbers tell it.

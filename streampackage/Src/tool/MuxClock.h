@@ -66,8 +66,8 @@ private:
 
     std::int64_t latest_ = 0;  // place of the picture that is shown last, and its stamp
     std::uint32_t latestStamp_ = 0;
-    bool isStampedByFile_ = false;  // each picture as it comes
-    int number_ = 0;                // of the last picture, as the frame told it
+    std::int64_t stampedAsCome_ = 0;  // more pictures seem so than stamped as shown
+    int number_ = 0;                  // of the last picture, as the frame told it
 
     double heard_ = 0;  // ms
     Track pictures_, sound_;

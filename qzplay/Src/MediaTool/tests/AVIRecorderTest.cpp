@@ -23,8 +23,8 @@ constexpr int kSampleRate = 8'000, kSamples = kSampleRate * kPiece / 1000;
 
 // Where a frame stands in an AVI file, in ms.
 struct Places {
-    int picture = -1;   // the one picture that has a payload of its own length
-    double click = -1;  // the first sound that isn't silence
+    double picture = -1;  // the one picture that has a payload of its own length
+    double click = -1;    // the first sound that isn't silence
     int pictures = 0;
     double soundLength = 0;
 };
@@ -40,11 +40,13 @@ Places readPlaces(const std::filesystem::path& path) {
         return std::equal(name, name + 4, bytes.begin() + static_cast<std::ptrdiff_t>(at));
     };
     std::size_t at = 0;
+    while (!isAt(at, "avih")) ++at;
+    const double interval = length(at + 8) / 1000.0;
     while (!isAt(at, "movi")) ++at;
     for (at += 4; at + 8 <= bytes.size() && (isAt(at, "00dc") || isAt(at, "01wb"));) {
         const auto size = static_cast<std::size_t>(length(at + 4));
         if (isAt(at, "00dc")) {
-            if (size == kMarked) places.picture = places.pictures * kInterval;
+            if (size == kMarked) places.picture = places.pictures * interval;
             ++places.pictures;
         } else {
             if (places.click < 0 && bytes[at + 8] != 0) places.click = places.soundLength;
@@ -73,9 +75,12 @@ TEST(AVIRecorder, KeepsSoundAndPictureTogether) {
          [](int n) { return n < 500 || n >= 700; }, onTime, true},
         {"pictures 1 % slower", always, always, [](int n) { return n * kInterval * 1.01; }},
         {"pictures 1 % faster", always, always, [](int n) { return n * kInterval * 0.99; }},
+        {"4 % faster", always, always, [](int n) { return n * kInterval * 0.96; }},
+        {"slower, and faster in the morning", always, always,
+         [](int n) { return n < 500 ? n * 2.0 * kInterval : (n + 500) * double{kInterval}; }},
         {"jitter", always, always, [](int n) { return n * kInterval + ((n * 7919 + 60) % 121 - 60); }, true},
         {"sound begins late", always, [](int n) { return n >= 250; }, onTime},
-        {"no sound", always, [](int) { return false; }, [](int n) { return n * kInterval * 1.01; }, true},
+        {"no sound", always, [](int) { return false; }, [](int n) { return n * kInterval * 1.01; }},
         {"no sound, slower in the dark", always, [](int) { return false; },
          [](int n) { return n < 700 ? n * double{kInterval} : (n - 560.0) * 5 * kInterval; }},
     };
@@ -121,7 +126,8 @@ TEST(AVIRecorder, KeepsSoundAndPictureTogether) {
         EXPECT_GE(places.picture, 0);
         if (hasClicked) {
             EXPECT_NEAR(places.click, places.picture, 200);
-        } else if (!c.addsNothing) {
+        }
+        if (!c.addsNothing) {
             EXPECT_NEAR(places.picture, markTime, 200);
         }
         if (!c.addsNothing) continue;
@@ -277,6 +283,36 @@ TEST(AVIRecorder, SoundWaitsForItsPicture) {
     EXPECT_EQ(places.click, 0);
     EXPECT_EQ(places.pictures, kFrames);
     EXPECT_EQ(places.soundLength, kFrames * kPiece);
+}
+
+// What was cut out of a stream whose sound comes 3 s behind its pictures begins with that of the time before.
+TEST(AVIRecorder, BeginsWithTheSoundOfItsPictures) {
+    constexpr int kBehind = 3000, kClick = 1000, kPicturesOfCut = 150;
+    const testkit::TempFolder folder;
+    const std::string path = (folder / "record.avi").string();
+    CRecorder recorder;
+    ASSERT_EQ(recorder.Open({RecordType::AVI, path, {}, {}}, std::make_shared<NoEvents>()), 1);
+    const std::vector<std::uint8_t> picture(100, 1);
+    for (int i = 0; i < kPicturesOfCut; ++i) {
+        SP_FRAME_INFO frame;
+        frame.type = FrameType::Video;
+        frame.streamType = StreamType::TS;
+        frame.encodeType = VideoCodec::H264;
+        frame.subType = i == 0 ? VideoSubType::Key : VideoSubType::Predicted;
+        frame.frameRate = 1000 / kInterval;
+        frame.timeStamp = static_cast<std::uint32_t>(10'000 + i * kInterval);
+        frame.payload = picture.data();
+        frame.payloadLength = static_cast<int>(picture.size());
+        recorder.Write(frame);
+        frame.type = FrameType::Audio;
+        frame.encodeType = AudioCodec::G711a;
+        frame.timeStamp -= kBehind;
+        std::vector<std::uint8_t> samples(kSamples * 2, i * kInterval - kBehind == kClick ? 99 : 0);
+        AudioDecodeOutput decoded = decodedSound(samples);
+        recorder.Write(frame, nullptr, &decoded);
+    }
+    ASSERT_EQ(recorder.Close(), 1);
+    EXPECT_NEAR(readPlaces(path).click, kClick, kInterval);
 }
 
 }  // namespace

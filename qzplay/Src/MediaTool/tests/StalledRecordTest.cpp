@@ -66,7 +66,7 @@ std::vector<Made> recordWith(const std::vector<Stall>& stalls, int interval, int
 }
 
 // The first picture of a second is a flash, and sound beeps there.
-void save(const std::vector<Made>& record, int type, int interval, int piece, int grain,
+void save(const std::vector<Made>& record, int type, int rate, int piece, int grain,
           const std::string& path) {
     constexpr int kBegin = 5'320;  // of the recorder's clock
     CRecorder recorder;
@@ -87,7 +87,7 @@ void save(const std::vector<Made>& record, int type, int interval, int piece, in
             frame.type = FrameType::Video;
             frame.encodeType = VideoCodec::H264;
             frame.subType = pictures == 0 ? VideoSubType::Key : VideoSubType::Predicted;
-            frame.frameRate = kSecond / interval;
+            frame.frameRate = rate;
             frame.width = frame.height = 64;
             frame.number = ++pictures;
             ASSERT_EQ(recorder.Write(frame), IDataRecorder::Written);
@@ -153,6 +153,7 @@ TEST(StalledRecord, LastsAsLongAsItsRecordWithAllInTime) {
         int interval = 40, piece = 40;
         int apart = 1;
         std::vector<int> changes = {};
+        int told = 0;  // pictures a second, where that isn't true
     };
     for (const Case& c :
          {Case{"none", {}}, Case{"none, in seconds", {}, kSecond}, Case{"all came", kStalls},
@@ -163,6 +164,10 @@ TEST(StalledRecord, LastsAsLongAsItsRecordWithAllInTime) {
           Case{"all were lost, in seconds", losing(kStalls, 1), kSecond},
           Case{"a slow camera", kStalls, 1, 100, 125},
           Case{"a slow camera, in seconds", kStalls, kSecond, 100, 100},
+          Case{"12.5 a second told as 12", {}, 1, 80, 40, 1, {}, 12},
+          Case{"they stall", kStalls, 1, 80, 40, 1, {}, 12},
+          Case{"16.7 told as 17", kStalls, 1, 60, 40, 1, {}, 17},
+          Case{"25 told as 20", kStalls, 1, 40, 40, 1, {}, 20},
           Case{"half the rate in the dark", {}, 1, 40, 40, 1, {3000, 10'000, 13'000, 20'000}}}) {
         const auto record = recordWith(c.stalls, c.interval, c.piece, c.apart, c.changes);
         std::vector<int> flashes, beeps;
@@ -173,7 +178,7 @@ TEST(StalledRecord, LastsAsLongAsItsRecordWithAllInTime) {
             SCOPED_TRACE(testing::Message() << c.name << ", type " << type);
             const testkit::TempFolder folder;
             const std::string path = (folder / "record").string();
-            save(record, type, c.interval, c.piece, c.grain, path);
+            save(record, type, c.told > 0 ? c.told : kSecond / c.interval, c.piece, c.grain, path);
             const Played played = play(path, c.interval);
             EXPECT_NEAR(played.pictures, kLength, 100);
             EXPECT_NEAR(played.sound, kLength, 150);
