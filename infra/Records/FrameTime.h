@@ -38,6 +38,9 @@ constexpr int longestHoleIn(int streamType) {
     }
 }
 
+// Films tell times of their own, and no recorder's stream does: that numbers and dates its pictures.
+constexpr bool isFilm(int streamType) { return longestHoleIn(streamType) > 0; }
+
 // Pictures as they leave an encoder, without a container. Time stamps come from who reads them.
 constexpr bool isBareVideo(int streamType) {
     return streamType == StreamType::H264 || streamType == StreamType::H265 ||
@@ -50,14 +53,11 @@ constexpr bool isBareVideo(int streamType) {
 // AVI, ASF and bare streams tell by themselves when a picture is decoded. Who reads such a file counts the
 // times anew, as pictures are shown, before anyone asks this. The stamps of a pushed AVI film stay as they
 // were.
-constexpr bool isStampedAsShown(int streamType) {
-    return isBareVideo(streamType) || longestHoleIn(streamType) > 0;
-}
+constexpr bool isStampedAsShown(int streamType) { return isBareVideo(streamType) || isFilm(streamType); }
 
 // How much later the stamp of one frame is than that of another, in ms.
 constexpr int StampDifference(const SP_FRAME_INFO& frame, const SP_FRAME_INFO& from) {
-    const bool isWide =
-        longestHoleIn(frame.streamType) > 0 || std::max(frame.timeStamp, from.timeStamp) > UINT16_MAX;
+    const bool isWide = isFilm(frame.streamType) || std::max(frame.timeStamp, from.timeStamp) > UINT16_MAX;
     return isWide ? static_cast<std::int32_t>(frame.timeStamp - from.timeStamp)
                   : StampDifference(frame.timeStamp, from.timeStamp);
 }
@@ -119,7 +119,7 @@ inline double CBurstTime::After(const SP_FRAME_INFO& last, const SP_FRAME_INFO& 
     // Program streams don't stamp each picture. What was guessed for the others can lie behind the next
     // stamp.
     constexpr int kGuessed = 1000;
-    const bool isContainer = longestHoleIn(picture.streamType) > 0;
+    const bool isContainer = isFilm(picture.streamType);
     const int passed = StampDifference(picture, last);
     if (passed == 0) return Stand(after, isContainer);
     if (passed > 0 && after == passed) pace_ = after / (1 + std::exchange(pictures_, 0));

@@ -137,7 +137,7 @@ struct SGFrameInfo : SP_FRAME_INFO {
     bool isStamped = false;      // the time stamp counts although it is 0
     int heldBack = 0;            // so many pictures a decoder holds back, where the headers may not tell
     // Pictures a second from the first one on, for files that have one rate: first/second. 0: as before.
-    std::pair<std::uint64_t, std::uint64_t> rateOfFile;
+    std::pair<std::uint64_t, std::uint64_t> rateOfFile = {};
     bool isUnheard = false;  // sound that decoders need for what follows, of the time before that
     // The part of the payload to encrypt, for ZAV alone and once the muxer has a key.
     std::uint16_t encryptOffset = 0;

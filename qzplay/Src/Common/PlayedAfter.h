@@ -11,7 +11,7 @@ namespace qzplay {
 // Those that play itself leaves out have their time: `leftOut` tells how many of them lie between the two.
 inline double playedAfter(const SP_FRAME_INFO& last, const SP_FRAME_INFO& picture, int leftOut = 0) {
     const double after = shownAfter(last, picture);
-    if (longestHoleIn(picture.streamType) > 0) return after;
+    if (isFilm(picture.streamType)) return after;
     // Without stamps numbers count, which go up and down around B pictures.
     const auto isB = [](const SP_FRAME_INFO& frame) { return frame.subType == VideoSubType::Bidirectional; };
     const bool hasB = isB(last) || isB(picture);
@@ -33,7 +33,7 @@ inline double heardAfter(const SP_FRAME_INFO& picture, const SP_FRAME_INFO& soun
 // When this sound is heard, for the index of a file: in ms, as `time`, at which the picture before it is
 // shown. Where neither dates nor the stamps of a container tell more, that is the same.
 inline double timeOfSound(const SP_FRAME_INFO& sound, const SP_FRAME_INFO& picture, double time) {
-    const bool isTold = longestHoleIn(sound.streamType) > 0 || secondsBetween(picture.time, sound.time);
+    const bool isTold = isFilm(sound.streamType) || secondsBetween(picture.time, sound.time);
     return time + (isTold ? std::max(heardAfter(picture, sound), 0.0) : 0);
 }
 

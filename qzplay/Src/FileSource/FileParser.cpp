@@ -169,7 +169,7 @@ void CFileParser::GiveWay() {
 
 void CFileParser::AddEntry(const FrameNode& entry) {
     const int type = entry.frame.streamType;
-    if (state_.bursts.IsFirst() && longestHoleIn(type) > 0 && !tellsDecoding(type)) {
+    if (state_.bursts.IsFirst() && isFilm(type) && !tellsDecoding(type)) {
         forgetInput(state_.firstBurst.emplace_back(entry).frame);
         return;
     }

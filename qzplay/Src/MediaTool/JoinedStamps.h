@@ -46,14 +46,14 @@ private:
         const double farthestBack = std::max(500.0, 8 * 1000 / frameRateOf(frame));
         if (step <= 0 && step >= -farthestBack) return true;
         const bool isRecorded =
-            longestHoleIn(frame.streamType) == 0 && secondsBetween(last.time, frame.time).has_value();
+            !isFilm(frame.streamType) && secondsBetween(last.time, frame.time).has_value();
         return (step > 0 || !isRecorded) && shownAfter(last, frame) == step;
     }
 
     // Whether sound and pictures that lie so far apart count from the same moment. In films they do. Some
     // recorders keep a clock for each, but date all frames by one.
     static bool ShareClock(const SP_FRAME_INFO& other, const SP_FRAME_INFO& frame, std::int64_t apart) {
-        if (longestHoleIn(frame.streamType) > 0 || std::abs(apart) <= kSideBySide) return true;
+        if (isFilm(frame.streamType) || std::abs(apart) <= kSideBySide) return true;
         const auto dated = secondsBetween(other.time, frame.time);
         return dated && std::abs(apart - *dated * 1000) <= kSideBySide;
     }
@@ -70,7 +70,7 @@ private:
             return;
         }
         double passed = shownAfter(*track.last, frame);
-        if (passed > kLongestHole && longestHoleIn(frame.streamType) == 0) passed = 1000 / frameRateOf(frame);
+        if (passed > kLongestHole && !isFilm(frame.streamType)) passed = 1000 / frameRateOf(frame);
         track.time = std::max(track.time + static_cast<std::int64_t>(passed), latest_);
         ++track.clock;
     }
