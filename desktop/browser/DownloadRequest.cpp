@@ -12,7 +12,9 @@ void CFileListEventImp::DownloadChecked() {
     if (IsBusy()) return;
     std::vector<RecordRow> chosen;
     for (const int row : GetCheckedRows()) chosen.push_back(GetRecords()[static_cast<std::size_t>(row)]);
-    if (chosen.empty()) return Tell(GetLangText(L"No record selected..."));
+    const bool hasMarks = controller_.GetTakeAlong().GetCutState() == CTakeAlong::CUT_MARKS;
+    if (chosen.empty())
+        return Tell(GetLangText(hasMarks ? L"No record selected, but marked..." : L"No record selected..."));
     if (!chosen.front().IsOnRecorderDisk())
         return Tell(GetLangText(L"Local disk record doesn't need to download..."));
     const std::size_t unticked = GetRecords().size() - chosen.size();
