@@ -31,6 +31,14 @@ inline bool isPicture(std::span<const std::uint8_t> frame) {
     return frame[Quzon::Qzav::At::Kind] >= Quzon::Qzav::Kind::Picture;
 }
 
+// What a recorder writes of a microphone alone.
+inline std::vector<std::uint8_t> soundOf(const std::vector<std::uint8_t>& record) {
+    std::vector<std::uint8_t> sound;
+    for (const auto frame : framesOf(record))
+        if (!isPicture(frame)) sound.insert(sound.end(), frame.begin(), frame.end());
+    return sound;
+}
+
 // After changes to its header.
 inline void sign(std::span<std::uint8_t> frame) {
     frame[Quzon::Qzav::At::HeaderSum] = Quzon::Qzav::headerSum(frame.data());

@@ -4,9 +4,9 @@
 
 #include <QCoreApplication>
 #include <QDebug>
+#include <QLocale>
 #include <QSaveFile>
 #include <algorithm>
-#include <limits>
 #include <map>
 #include <string>
 #include <utility>
@@ -33,7 +33,7 @@ struct Bounds {
 template <typename Visitor>
 void visitItems(CAppConfig& config, const Visitor& visitor) {
     const std::wstring folder = QCoreApplication::applicationDirPath().toStdWString();
-    visitor.number(L"Language", config.Language, 0, {0, std::numeric_limits<int>::max()});
+    visitor.language(L"Language", config.Language);
     visitor.text(L"SnapPath", config.SnapPath, folder + L"/Picture/");
     visitor.text(L"VideoPath", config.VideoPath, folder + L"/Video/");
     visitor.flag(L"ShowGPS", config.ShowGPS, false);
@@ -63,6 +63,7 @@ using Values = std::map<std::wstring, std::wstring>;  // by their items
 struct Reader {
     const IConfigPersistent& store;
     Values& kept;
+    int systemLanguage;
 
     template <typename Flag>
     void flag(const std::wstring& key, Flag& value, bool missing) const {
@@ -74,6 +75,13 @@ struct Reader {
         const int number = store.GetInt(kSection, key.c_str(), missing);
         value = std::clamp(number, bounds.min * bounds.scale, bounds.max * bounds.scale);
         kept[key] = std::to_wstring(number);
+    }
+    // The user's, or the system's: older versions wrote the default by themselves, which was nobody's choice.
+    template <typename Number>
+    void language(const std::wstring& key, Number& value) const {
+        const bool isChosen = !store.GetString(kSection, key.c_str(), L"").empty();
+        value = isChosen ? std::max(store.GetInt(kSection, key.c_str(), systemLanguage), 0) : systemLanguage;
+        kept[key] = isChosen ? std::to_wstring(value) : L"";
     }
     void text(const std::wstring& key, std::wstring& value, const std::wstring& missing) const {
         kept[key] = value = store.GetString(kSection, key.c_str(), missing.c_str());
@@ -93,6 +101,7 @@ tinyxml2::XMLElement* child(tinyxml2::XMLElement* parent, const char* name) {
 struct Writer {
     tinyxml2::XMLElement* section;
     Values& kept;
+    int systemLanguage;
 
     void flag(const std::wstring& key, bool value, bool missing) const {
         number(key, value, missing, {0, 1}, false);
@@ -104,6 +113,17 @@ struct Writer {
         item->SetAttribute("Min", bounds.min);
         item->SetAttribute("Max", bounds.max);
         if (hasScale) item->SetAttribute("Scale", bounds.scale);
+    }
+    // Until the user chooses one its place is empty, also where an older version wrote its default.
+    void language(const std::wstring& key, int value) const {
+        tinyxml2::XMLElement* const item = section->FirstChildElement(utf8(key).c_str());
+        const char* const written = item ? item->Attribute("value") : nullptr;
+        if (written && item->Attribute("Default", written)) {
+            item->SetAttribute("value", "");
+            item->SetAttribute("Default", "");
+        }
+        const bool isChosen = !kept[key].empty() || value != systemLanguage;
+        write(key, isChosen ? std::to_wstring(value) : L"", L"");
     }
     void text(const std::wstring& key, const std::wstring& value, const std::wstring& missing) const {
         write(key, value, missing);
@@ -130,7 +150,14 @@ CAppConfig* CAppConfig::GetInstance() {
     return &config;
 }
 
-void CAppConfig::Load(const IConfigPersistent& store) { visitItems(*this, Reader{store, kept_}); }
+void CAppConfig::Load(const IConfigPersistent& store) {
+    Load(store, QLocale::system().language() == QLocale::Chinese);
+}
+
+void CAppConfig::Load(const IConfigPersistent& store, int systemLanguage) {
+    systemLanguage_ = systemLanguage;
+    visitItems(*this, Reader{store, kept_, systemLanguage});
+}
 
 bool CAppConfig::Save() {
     tinyxml2::XMLDocument document;
@@ -141,7 +168,7 @@ bool CAppConfig::Save() {
         root = document.InsertEndChild(document.NewElement("Setting"));
     }
     Values kept = kept_;
-    visitItems(*this, Writer{child(root->ToElement(), utf8(kSection).c_str()), kept});
+    visitItems(*this, Writer{child(root->ToElement(), utf8(kSection).c_str()), kept, systemLanguage_});
     tinyxml2::XMLPrinter text;
     document.Print(&text);
 

@@ -17,12 +17,14 @@ public:
     static CAppConfig* GetInstance();
 
     void Load(const IConfigPersistent& store);
+    // The same as on a system of this language, numbered as below.
+    void Load(const IConfigPersistent& store, int systemLanguage);
     // Writes what this program has changed since Load or the last Save, and what "config.xml" in the current
     // folder lacks. All else there stays: its user, or another running program, may have changed it
     // meanwhile. False when the file could not be written; it is then as it was.
     bool Save();
 
-    std::atomic<int> Language = 0;  // 0 English, any other Chinese
+    std::atomic<int> Language = 0;  // 0 English, any other Chinese; the system's until the user chooses one
 
     // Folders, with a '/' at their end.
     std::wstring SnapPath;
@@ -48,5 +50,6 @@ public:
     bool isForeign = false;
 
 private:
+    int systemLanguage_ = 0;
     std::map<std::wstring, std::wstring> kept_;  // the values by their items, as this program last saw them
 };

@@ -18,6 +18,8 @@ enum DOWNLOAD_RESULT : int {
     DOWNLOAD_TOO_LARGE = -4,    // the drive has no files of its size: those of FAT32 end at 4 GiB
     DOWNLOAD_NO_ROOM = -5,      // the drive has too little for this one
     DOWNLOAD_UNREADABLE = -6,   // the disk can give nothing of it
+    DOWNLOAD_ONLY_ZAV = -9,     // nothing that other players could show: it is encrypted, or sound alone
+    DOWNLOAD_ONLY_SOUND = -10,  // it has no pictures between which it could be cut
     // Of what lies between the marks of a cut. Nothing is tried then.
     DOWNLOAD_UNCUT_AVI = -7,  // AVI files can't be cut
     DOWNLOAD_UNCUT = -8,      // the camera has more there than the record that is cut

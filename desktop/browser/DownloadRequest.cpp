@@ -14,7 +14,9 @@
 void CFileListEventImp::DownloadChecked() {
     if (IsBusy()) return;
     std::vector<ChosenRecord> chosen = ChooseRecords(GetListed(), GetCheckedRows());
-    if (chosen.empty()) return Tell(GetLangText(L"No record selected..."));
+    const bool hasMarks = controller_.GetTakeAlong().GetCutState() == CTakeAlong::CUT_MARKS;
+    if (chosen.empty())
+        return Tell(GetLangText(hasMarks ? L"No record selected, but marked..." : L"No record selected..."));
     if (!chosen.front().record.IsOnRecorderDisk())
         return Tell(GetLangText(L"Local disk record doesn't need to download..."));
     const CAppConfig& settings = *CAppConfig::GetInstance();

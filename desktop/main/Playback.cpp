@@ -1,9 +1,7 @@
 #include "desktop/main/Playback.h"
 
 #include "desktop/base/KWMessageLoop.h"
-#include "desktop/base/LangText.h"
 #include "desktop/browser/FormatDlg.h"
-#include "desktop/common/Notice.h"
 #include "desktop/main/MainFrame.h"
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlayWinManager.h"
@@ -82,10 +80,5 @@ void CPlayback::ClearTrack(int window) {
 }
 
 // ---- Main frame ----
-
-void CPlayback::OnEncryptedRecord(PlayHandle) {
-    ShowMessageDialog(GetLangText(L"Don't support playing encrypted video!"), GetLangText(L"Notification"),
-                      frame_.GetUIWnd());
-}
 
 void CPlayback::ContinueClose() { frame_.ContinueClose(); }

@@ -35,7 +35,6 @@ private:
     void AddTrackPoint(int window, const VEXO_MODULE::VideoGPS& gps) override;
     void ClearTrack(int window) override;
     void OnFocusChanged() override;
-    void OnEncryptedRecord(PlayHandle player) override;
     void ContinueClose() override;
 
     CMainFrameEventImp& frame_;

@@ -97,8 +97,10 @@ void CMapDlgEventImp::Open() {
     ShowHint();
 }
 
+// Only who has the switch that it names can turn it on.
 void CMapDlgEventImp::ShowHint() {
-    if (hint_) hint_->ShowWindow(!CAppConfig::GetInstance()->ShowGPS && !expectsStart_);
+    const CAppConfig& settings = *CAppConfig::GetInstance();
+    if (hint_) hint_->ShowWindow(settings.softwareuse == L"0" && !settings.ShowGPS && !expectsStart_);
 }
 
 void CMapDlgEventImp::SetMapType(int type) {

@@ -217,9 +217,14 @@ void CPlayManagerUILogic::OnPlayPositionChanged(int id, std::uint32_t time, Play
 void CPlayManagerUILogic::OnShowPasswordBox(PlayHandle player) {
     const auto* const found = FindPlayer(player);
     if (!found) return;
-    const int id = found->first;
-    Around().OnEncryptedRecord(player);
-    CloseChannel(id);
+    const ChosenRecord record = found->second.chosen;
+    CloseChannel(found->first);
+    const bool isCameraKnown = record.record.channel >= 0;  // names of files may not tell it
+    const auto isOfCamera = [&](const ChosenRecord& told) { return told.record.IsOfCamera(record.record); };
+    if (isCameraKnown && std::ranges::any_of(encrypted_, isOfCamera)) return;
+    encrypted_.push_back(record);
+    std::ranges::stable_sort(encrypted_, {}, [](const ChosenRecord& told) { return told.record.channel; });
+    TellUnplayable();
 }
 
 void CPlayManagerUILogic::OnDeviceError(int, PlayHandle player) {
@@ -230,14 +235,22 @@ void CPlayManagerUILogic::OnRecordIncomplete(int, PlayHandle player) {
     if (const auto* const found = FindPlayer(player)) TellIncomplete(found->second.chosen);
 }
 
-// The window goes on, so that the next one can follow before the user has read of this. All are named, up to
-// what the notice has room for.
 void CPlayManagerUILogic::TellIncomplete(const ChosenRecord& record) {
-    constexpr std::size_t kMostNames = 6;
     const std::wstring ended = NameRecord(record);
     std::erase(incomplete_, ended);  // another window may have played it before
     incomplete_.push_back(ended);
-    std::wstring text = GetLangText(L"Incomplete records:");
+    TellUnplayable();
+}
+
+// Play goes on, so that more can follow before the user has read of this. All are named, up to what the
+// notice has room for: at most one encrypted record for each window, and the newest of the others.
+void CPlayManagerUILogic::TellUnplayable() {
+    constexpr std::size_t kMostNames = 6;
+    std::wstring text;
+    if (!encrypted_.empty()) text = GetLangText(L"Don't support playing encrypted video!");
+    for (const ChosenRecord& record : encrypted_) text += L'\n' + NameRecord(record);
+    if (!encrypted_.empty() && !incomplete_.empty()) text += L"\n\n";
+    if (!incomplete_.empty()) text += GetLangText(L"Incomplete records:");
     if (incomplete_.size() > kMostNames) text += L"\n…";
     for (const std::wstring& name : incomplete_ | std::views::reverse | std::views::take(kMostNames))
         text += L'\n' + name;

@@ -126,11 +126,11 @@ int CPlayBarEventImp::OnCreate() {
         KWRow<CKWPictureCtrl>(-1, {544, 13, 649, 46}, shown, L"", L"bg_volume.png"),
         KWRow<&Self::cut_>(kCut, {550, 14, 580, 44}, shown, L"",
                            ImageButtonStyle{L"cut_nor.png", L"cut_hov.png", L"cut_nor.png", L"cut_nor.png"},
-                           {.toolTip = L"Cut"}),
+                           {.toolTip = L"Cut: show the marks"}),
         KWRow<&Self::cutMenuButton_>(
             kCutMenu, {550, 14, 580, 44}, hidden, L"",
             ImageButtonStyle{L"cut_press.png", L"cut_hov.png", L"cut_press.png", L"cut_press.png"},
-            {.toolTip = L"Cut"}),
+            {.toolTip = L"Cut: save what is marked"}),
         KWRow<CKWButton>(kSlicePreview, {583, 14, 613, 44}, shown, L"",
                          ImageButtonStyle{L"cuttoscan_nor.png", L"cuttoscan_hover.png",
                                           L"cuttoscan_press.png", L"cuttoscan_dis.png"},

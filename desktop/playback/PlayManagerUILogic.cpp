@@ -164,6 +164,7 @@ void CPlayManagerUILogic::Play(PlayChoice choice, bool closesAll) {
         if (!choice.contains(id) && (closesAll || isChosen)) Close(id, window);
     }
     incomplete_.clear();
+    encrypted_.clear();
     isDoubtTold_ = false;
     isGoingBack_ = false;
     waiting_ = std::move(choice);

@@ -188,6 +188,7 @@ private:
     void ShowStarted(const std::map<int, int>& started);
     void ShowTimes(int window, PlayWindow& state);
     void TellIncomplete(const ChosenRecord& record);
+    void TellUnplayable();
     void TellDoubtful();
     void SetView(int window, PlayView& view, PlayView::Kind kind);
     static PlayView Inherit(const PlayView& view);
@@ -210,6 +211,7 @@ private:
     bool wasAtRest_ = true;
     bool isAppClosing_ = false;
     std::vector<std::wstring> incomplete_;  // records that ended early since the user has chosen some
+    std::vector<ChosenRecord> encrypted_;   // the first of each camera since then
     bool isDoubtTold_ = false;              // the same
 
     bool isPaused_ = false, isBackward_ = false;

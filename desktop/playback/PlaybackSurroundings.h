@@ -173,7 +173,6 @@ public:
     virtual void AddTrackPoint(int /*window*/, const VEXO_MODULE::VideoGPS& /*gps*/) {}
     // The record of this window has ended, and with it its track.
     virtual void ClearTrack(int /*window*/) {}
-    virtual void OnEncryptedRecord(PlayHandle /*player*/) {}
     // Playback has come to rest: a program that is closing can go on.
     virtual void ContinueClose() {}
     // The user wants to erase one of these.

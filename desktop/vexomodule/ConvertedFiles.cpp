@@ -99,7 +99,7 @@ DOWNLOAD_RESULT CConvertedFiles::Finish(bool mayReplace) {
         return DOWNLOAD_NOT_WRITTEN;
     const AVI_RESULT result = converter_->StopAVIConvert();
     converter_ = nullptr;
-    if (result == AVI_NO_PICTURE) return DOWNLOAD_SKIPPED;
+    if (result == AVI_NO_PICTURE) return DOWNLOAD_ONLY_ZAV;
     if (result == AVI_NOT_WRITTEN) return WhyNotWritten();
     std::vector<FileToFinish> files;
     for (Part& part : parts_) {

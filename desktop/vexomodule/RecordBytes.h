@@ -26,6 +26,7 @@ struct RecordPiece {
     bool hasLeadIn = true;     // all of it could be found
     bool isBeginning = false;  // of the record, from its first key frame on
     bool hasPictures = true;   // else it is where those would lie that weren't found
+    bool isOfSound = false;    // the record has none anywhere
 };
 
 // The bytes of a record as they are taken along. Those that the disk can't give are zeros, so that all others

@@ -40,6 +40,7 @@ public:
     // Around all pictures between the two. Where the recorder's clock was set back there are seconds that
     // come twice, and nobody knows which of them was meant: what lies between them comes along.
     RecordPiece FindPictures(std::uint32_t start, std::uint32_t end) const {
+        if (VEXO_GetFileTotalFrames(port_) == 0) return {.hasPictures = false, .isOfSound = true};
         const std::vector<Key> keys = FindKeyFrames();
         RecordPiece piece{kEnd, 0};
         bool isSure = HasPictures(start, end);

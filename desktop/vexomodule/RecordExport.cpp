@@ -83,7 +83,8 @@ int CRecordExport::Export() {
         if (cut) piece = std::move(*cut);
         if (!cut || !piece.hasPictures) {
             record.Choose(piece);
-            return WhyNothing(!record.IsWhole(stop_.get_token()));
+            return WhyNothing(!record.IsWhole(stop_.get_token()),
+                              piece.isOfSound ? DOWNLOAD_ONLY_SOUND : DOWNLOAD_SKIPPED);
         }
         // What can't be read before the first key frame is missing in it.
         if (piece.isBeginning && !CanReadUpTo(piece.begin)) piece.hasLeadIn = false;
@@ -104,10 +105,10 @@ bool CRecordExport::CanReadUpTo(std::int64_t position) {
 }
 
 // Looks for the disk: not after a stop, which may have come because it hangs.
-int CRecordExport::WhyNothing(bool isIncomplete) {
+int CRecordExport::WhyNothing(bool isIncomplete, DOWNLOAD_RESULT ifWhole) {
     if (stop_.stop_requested()) return DOWNLOAD_SKIPPED;
     if (records_->IsDiskGone(order_.source)) return DOWNLOAD_DISK_GONE;
-    return isIncomplete ? DOWNLOAD_UNREADABLE : DOWNLOAD_SKIPPED;
+    return isIncomplete ? DOWNLOAD_UNREADABLE : ifWhole;
 }
 
 // The record itself may be a file, and the one that was chosen as the target.
@@ -152,7 +153,9 @@ int CRecordExport::Copy(CRecordBytes& record, std::span<const std::uint8_t> lead
                                                         : DOWNLOAD_UNREADABLE;
     if (!record.HasData()) return nothing;
     const DOWNLOAD_RESULT result = target_->Finish(order_.mayReplace && isWhole);
-    if (result == DOWNLOAD_SKIPPED) return nothing;  // the pictures may be what can't be read
+    // The pictures may be what can't be read. Those that are there are encrypted.
+    const bool isReadable = isWhole || (!record.IsDiskGone() && record.GetSpan().end != 0);
+    if (result == DOWNLOAD_ONLY_ZAV && !isReadable) return nothing;
     if (result >= DOWNLOAD_DONE) TellName();
     if (result < DOWNLOAD_DONE || isWhole) return result;
     return record.IsDiskGone() ? DOWNLOAD_BROKEN_OFF : DOWNLOAD_INCOMPLETE;

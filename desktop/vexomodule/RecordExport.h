@@ -61,7 +61,7 @@ public:
 private:
     void Run();
     int Export();
-    int WhyNothing(bool isIncomplete);
+    int WhyNothing(bool isIncomplete, DOWNLOAD_RESULT ifWhole = DOWNLOAD_SKIPPED);
     bool CanReadUpTo(std::int64_t position);
     bool CanReplaceTarget() const;
     bool WaitForWrite();

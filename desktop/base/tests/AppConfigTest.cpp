@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <regex>
 #include <string>
 
 #include "desktop/base/ConfigPersistent.h"
@@ -120,6 +121,36 @@ TEST_F(AppConfig, ReadsWhatOthersWroteAndKeepsWhatItDoesNotKnow) {
     EXPECT_EQ(store.GetString(L"UIConfig", L"MultiLanguage", L""), L"0;1");
     EXPECT_EQ(store.GetInt(L"Other", L"x", 0), 1);
     EXPECT_EQ(store.GetInt(L"UIConfig", L"ShowTrace", -1), 0);
+}
+
+TEST_F(AppConfig, SpeaksAsTheSystemDoesUntilTheUserChooses) {
+    // Written by an older version.
+    std::ofstream("config.xml")
+        << R"(<Setting><UIConfig><Language value="0" Default="0"/></UIConfig></Setting>)";
+    constexpr int kEnglish = 0, kChinese = 1;
+    struct Run {
+        int system;
+        const char* written;  // by the user before it
+        int language;
+    };
+    for (const Run& run : {Run{kChinese, nullptr, kChinese},
+                           {kEnglish, nullptr, kEnglish},
+                           {kChinese, "0", kEnglish},
+                           {kEnglish, nullptr, kEnglish},
+                           {kEnglish, "1", kChinese},
+                           {kEnglish, nullptr, kChinese},
+                           {kChinese, "0", kEnglish},
+                           {kChinese, "", kChinese}}) {
+        const std::string before = configText();
+        SCOPED_TRACE(before);
+        if (run.written)
+            std::ofstream("config.xml") << std::regex_replace(
+                before, std::regex("(<Language value=\")[^\"]*"), std::string("$01") + run.written);
+        CAppConfig config;
+        config.Load(CConfigXMLPersistImp(), run.system);
+        EXPECT_EQ(config.Language, run.language);
+        EXPECT_TRUE(config.Save());  // as each run does at its end
+    }
 }
 
 // The file is edited while the program runs, or belongs to two programs.

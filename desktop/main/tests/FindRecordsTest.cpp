@@ -40,8 +40,8 @@ protected:
         PrepareWebViews();
         BindKWApplication(qApp);
         SetKWSkinPath((GetAppPath() + L"/Skin/").c_str());
-        CAppConfig::GetInstance()->Load(CConfigXMLPersistImp());  // what another test has set is gone
-        CAppConfig::GetInstance()->softwareuse = L"0";            // with the button that erases disks
+        CAppConfig::GetInstance()->Load(CConfigXMLPersistImp(), 0);  // what another test has set is gone
+        CAppConfig::GetInstance()->softwareuse = L"0";               // with the button that erases disks
         gui_->SetThreadId(platform::threadId());
         CKWMessageLoopManager::GetInstance()->RegisterLoop(gui_, ML_MAIN);
         for (const int id : {ML_PLAY, ML_HELPER, ML_EXPORT}) {

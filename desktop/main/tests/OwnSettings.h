@@ -15,7 +15,7 @@ protected:
         BindKWApplication(qApp);
         SetKWSkinPath((GetAppPath() + L"/Skin/").c_str());
         std::filesystem::current_path(folder.path());
-        config.Load(CConfigXMLPersistImp());
+        config.Load(CConfigXMLPersistImp(), 0);
     }
     ~OwnSettings() override { std::filesystem::current_path("/"); }
 

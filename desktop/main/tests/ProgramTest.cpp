@@ -27,6 +27,7 @@ protected:
             << cmake.readAllStandardError().data();
     }
     void start() {
+        ::setenv("LC_ALL", "C.UTF-8", 1);  // its windows are known by their English titles
         program_.setProcessChannelMode(QProcess::ForwardedChannels);
         program_.start(QString::fromStdString(place / "Vaultine"), QStringList());
         ASSERT_TRUE(program_.waitForStarted(-1));

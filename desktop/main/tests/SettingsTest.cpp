@@ -128,7 +128,7 @@ TEST_F(Settings, AreKeptAndShownAgain) {
         EXPECT_TRUE(dialog.close());
         EXPECT_EQ(config.windowNum, L"4");
     }
-    config.Load(CConfigXMLPersistImp());  // the next start
+    config.Load(CConfigXMLPersistImp(), 0);  // the next start
     EXPECT_EQ(config.windowChannels[4], (std::vector<std::wstring>{L"1", L"2", L"3", L"700"}));
     Dialog dialog;
     EXPECT_TRUE(dialog.isOn("Track Line"));

@@ -23,7 +23,7 @@ protected:
         std::filesystem::current_path(folder.path());  // the settings go there
         BindKWApplication(qApp);
         SetKWSkinPath((GetAppPath() + L"/Skin/").c_str());
-        CAppConfig::GetInstance()->Load(CConfigXMLPersistImp());
+        CAppConfig::GetInstance()->Load(CConfigXMLPersistImp(), 0);
         CAppConfig::GetInstance()->softwareuse = L"0";  // with all buttons
     }
     ~SmallScreen() override { std::filesystem::current_path("/"); }

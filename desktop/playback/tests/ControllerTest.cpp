@@ -667,9 +667,12 @@ TEST(PlaybackController, SteersWhatPlays) {
              w.Play(0, {0, 1});
              w.logic->Post(&Answers::OnShowPasswordBox, w.Player(0));
              w.Settle();
-             return w.Playing();
+             w.Tell(1, &Answers::OnRecordIncomplete);  // the notice before may not have been read
+             w.Settle();
+             return w.Playing() + w.page->notices;
          },
-         "1:1"},
+         "1:1Don't support playing encrypted video!\n0|"
+         "Don't support playing encrypted video!\n0\n\nIncomplete records:\n1"},
         {"records that end early are named, and the window goes on",
          [](World& w) {
              for (RecordRow& row : w.page->rows) {

@@ -77,6 +77,25 @@ TEST(InStep, DoesWhatTheUserWants) {
              return w.Playing();
          },
          "0:4 1:5 2:6 3:7"},
+        {"one notice names encrypted records, each camera once until the user chooses again",
+         [](World& w) {
+             const auto ask = [&w](int window) {
+                 w.logic->Post(&Answers::OnShowPasswordBox, w.Player(window));
+                 w.Settle();
+             };
+             playGroup(w);
+             ask(2);
+             ask(0);
+             w.controller->PlayAdjacentRecords(1, 1);
+             w.Settle();
+             ask(0);
+             const std::string playing = w.Playing();
+             w.Play(0, {8});
+             ask(0);
+             return playing + w.page->notices;
+         },
+         "1:5 2:6 3:7Don't support playing encrypted video!\n2|"
+         "Don't support playing encrypted video!\n0\n2|Don't support playing encrypted video!\n8"},
         {"nothing was recorded at a moment",
          [](World& w) {
              w.controller->SetSynPlay(1);

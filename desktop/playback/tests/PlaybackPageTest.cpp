@@ -217,7 +217,7 @@ TEST_F(PlaybackPage, SoundAndTimeLineFollowTheChosenWindow) {
     const QPoint noon(156 + 400, 560 + 20 + 23 + 12);
     click(noon);
     EXPECT_EQ(requests(), "Task_Seek 1 " + std::to_string(kNoon));
-    press("Cut");
+    press("Cut: show the marks");
     click({800, 400});
     click(noon);  // there are no marks now, until this chooses a window that plays
     EXPECT_EQ(requests(),
@@ -273,7 +273,7 @@ TEST_F(PlaybackPage, SlicesKeepTheSpeedSliderInTheMiddle) {
 TEST_F(PlaybackPage, CutMarksGoWithTheirMenu) {
     play({0});
     const QPoint marks(156 + 398, 560 + 20 + 12);  // in the record, left of its middle
-    press("Cut");
+    press("Cut: show the marks");
     click(marks);
     EXPECT_EQ(requests(), "");  // it has moved the left mark
     const auto cut = [&] {
@@ -282,15 +282,15 @@ TEST_F(PlaybackPage, CutMarksGoWithTheirMenu) {
     };
     const std::wstring before = cut();
     EXPECT_NE(before.find(L"_2024050111"), before.npos) << QString::fromStdWString(before).toStdString();
-    press("Cut");
-    press("Cut");
+    press("Cut: show the marks");
+    press("Cut: save what is marked");
     auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
     ASSERT_NE(menu, nullptr);
     QTest::keyClick(menu, Qt::Key_Escape);
     QApplication::processEvents();
     click(marks);
     EXPECT_NE(requests(), "");
-    press("Cut");
+    press("Cut: show the marks");
     EXPECT_EQ(cut(), before);
 }
 

@@ -255,7 +255,7 @@ TEST_F(WatchRecords, CutOutBetweenTwoMarks) {
     list({"numbers.zav"});
     play({0});
     runUntil([this] { return number(kFirst) > 0; });
-    press("Cut");
+    press("Cut: show the marks");
     runUntil([this] { return page->GetController().GetTakeAlong().GetCutState() == CTakeAlong::CUT_MARKS; });
     const auto start = static_cast<std::uint32_t>(
         page->GetTimeLine().GetPlayProgressPanel().GetChannel(0)->segments.front().start);
@@ -333,7 +333,7 @@ TEST_F(WatchRecords, TellsTheRecordersClockInEveryNight) {
     page->GetController().GetTakeAlong().SnapPicture(0);
     EXPECT_EQ(nameIn("pictures").substr(0, 15), "20240331020140_");
 
-    press("Cut");
+    press("Cut: show the marks");
     runUntil([this] { return page->GetController().GetTakeAlong().GetCutState() == CTakeAlong::CUT_MARKS; });
     page->GetController().GetTakeAlong().SetCutMark(start + kFrom, 0);
     page->GetController().GetTakeAlong().SetCutMark(start + kTo, 1);

@@ -404,6 +404,18 @@ TEST_F(FileSystemModule, CutsBetweenKeyFrames) {
     }
 }
 
+TEST_F(FileSystemModule, CutsNothingOutOfSoundAlone) {
+    const std::string source = folder / "source.zav";
+    writeFile(source, testkit::soundOf(readFile(testkit::clip("plain.zav"))));
+    const std::uint32_t start = KW_SOFT_BASE::CKWDateTime{2024, 3, 15, 9, 0, 1}.ToTime();
+    for (const int format : {EXPORT_ZAV, EXPORT_AVI}) {
+        EXPECT_EQ(disks->RecordDownloadStartEx(format, source, target, start, start + 1, format, {}, false),
+                  1);
+        EXPECT_EQ(listener.WaitForResult(format), DOWNLOAD_ONLY_SOUND);
+        EXPECT_EQ(disks->RecordDownloadStop(), 1);
+    }
+}
+
 TEST_F(FileSystemModule, MakesAviFiles) {
     const std::string source = testkit::clip("plain.zav");
     const auto pictures = testkit::pictureSums(testkit::clip("plain.h264"));

@@ -461,12 +461,25 @@ TEST_F(RecordExport, MakesAviOfWhatCanBeRead) {
         EXPECT_EQ(Export({.index = index, .format = EXPORT_AVI}), result);
         fs::remove(target);
     }
+}
 
-    Put(readFile(testkit::clip("encrypted.zav")));
-    EXPECT_EQ(Export({.index = 2, .format = EXPORT_AVI}), DOWNLOAD_SKIPPED);
-    Put(someRecord());
-    EXPECT_EQ(Export({.index = 3, .format = EXPORT_AVI}), DOWNLOAD_SKIPPED);
-    EXPECT_TRUE(IsFolderEmpty());
+TEST_F(RecordExport, TellsWhatOnlyZavCanHold) {
+    const Bytes encrypted = readFile(testkit::clip("encrypted.zav"));
+    const Bytes sound = testkit::soundOf(readFile(testkit::clip("plain.zav")));
+    int index = 0;
+    for (const auto& [name, record, isBad, result] :
+         {std::tuple{"encrypted", encrypted, false, DOWNLOAD_ONLY_ZAV},
+          {"encrypted, with a bad place", encrypted, true, DOWNLOAD_ONLY_ZAV},
+          {"sound alone", sound, false, DOWNLOAD_ONLY_ZAV},
+          {"with a bad place, where pictures may be", sound, true, DOWNLOAD_UNREADABLE},
+          {"of an unknown kind", someRecord(), false, DOWNLOAD_ONLY_ZAV}}) {
+        SCOPED_TRACE(name);
+        Put(record);
+        disk->badSectors.clear();
+        if (isBad) disk->badSectors = {std::ssize(record) / kSector / 2};
+        EXPECT_EQ(Export({.index = ++index, .format = EXPORT_AVI}), result);
+        EXPECT_TRUE(IsFolderEmpty());
+    }
 }
 
 TEST_F(RecordExport, BeginsAnotherAviForPicturesOfAnotherSize) {
