@@ -87,7 +87,7 @@ void CDownloadRecordEventImp::SetFileName(int row, const std::wstring& path) {
 }
 
 void CDownloadRecordEventImp::ShowWhole() {
-    count_->SetStaticText(TellSaved(static_cast<std::size_t>(whole_), names_.size(), unticked_).c_str());
+    count_->SetStaticText(TellSaved(static_cast<std::size_t>(whole_), names_.size(), left_).c_str());
 }
 
 // After a disk that is gone, or a target that can't be written, nothing comes of the records behind it.

@@ -18,9 +18,9 @@ public:
     CDownloadRecordEventImp(void* parent, CTakeAlong& takeAlong) : parent_(parent), takeAlong_(takeAlong) {}
 
     // So many others of the list that they come from are neither ticked nor saved there.
-    void SetFileNames(std::vector<std::wstring> names, std::size_t unticked = 0) {
+    void SetFileNames(std::vector<std::wstring> names, std::size_t left = 0) {
         names_ = std::move(names);
-        unticked_ = unticked;
+        left_ = left;
     }
     // Returns when the user has closed it.
     void Show(const wchar_t* title);
@@ -39,7 +39,7 @@ private:
     void* const parent_;
     CTakeAlong& takeAlong_;
     std::vector<std::wstring> names_;
-    std::size_t unticked_ = 0;
+    std::size_t left_ = 0;
     int whole_ = 0;                // files so far
     int firstLost_ = 0;            // the first row without one; the number of rows where none is lost
     int last_ = 0;                 // row that becomes a file; behind it stand those that are left out

@@ -312,12 +312,13 @@ void CFileListEventImp::FilterRecords() {
     CloseAll();
     KW_POST_TASK(ML_HELPER, std::make_shared<CHelperLogic>(weak_from_this()),
                  &CHelperLogic::Task_FileListFilter, all_, *filter);
+    ++filters_;
     isFiltering_ = true;
 }
 
 // When nothing is kept all are shown; the filter stays as the user has set it.
 void CFileListEventImp::Task_FileListFilter_Ret(std::vector<RecordRow>& rows) {
-    if (!std::exchange(isFiltering_, false)) return;  // the list has been replaced
+    if (--filters_ > 0 || !std::exchange(isFiltering_, false)) return;  // the list has been replaced
     const bool isEmpty = rows.empty();
     if (isEmpty)
         filtered_.reset();

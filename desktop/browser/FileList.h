@@ -117,6 +117,7 @@ private:
     std::optional<std::vector<RecordRow>> filtered_;  // those of them that are shown, if not all
     bool isHidden_ = false;                           // another place is named above the list by now
     bool isFiltering_ = false;
+    int filters_ = 0;            // without an answer: only the last of them can be of this list
     bool isDisk_ = false;        // the source is a recorder disk
     bool isSearching_ = false;   // one of them
     bool searchesNext_ = false;  // the only one that is found

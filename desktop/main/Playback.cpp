@@ -35,11 +35,11 @@ bool CPlayback::MustFinish() const {
 }
 
 void CPlayback::ShowExports(const wchar_t* title, const std::vector<std::wstring>& records,
-                            std::size_t unticked) {
+                            std::size_t left) {
     if (!exports_)
         exports_ =
             std::make_unique<CDownloadRecordEventImp>(frame_.GetUIWnd(), GetController().GetTakeAlong());
-    exports_->SetFileNames(records, unticked);
+    exports_->SetFileNames(records, left);
     exports_->Show(title);
 }
 

@@ -26,7 +26,7 @@ private:
     IPlaybackRecords& GetPlaybackRecords() override { return *browser_; }
     void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override;
     void ShowExports(const wchar_t* title, const std::vector<std::wstring>& records,
-                     std::size_t unticked) override;
+                     std::size_t left) override;
     void SetExportPercent(int record, int value) override;
     void SetExportName(int record, const std::wstring& path) override;
     void ExpectStartPosition(bool on) override;

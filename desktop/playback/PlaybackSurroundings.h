@@ -140,7 +140,7 @@ public:
     // A list of the records until the user closes it, which must call StopDownload. It also tells how many
     // others of their list are neither ticked nor saved there.
     virtual void ShowExports(const wchar_t* /*title*/, const std::vector<std::wstring>& /*records*/,
-                             std::size_t /*unticked*/) {}
+                             std::size_t /*left*/) {}
     // How far one of them is: a percentage or a DOWNLOAD_RESULT.
     virtual void SetExportPercent(int /*record*/, int /*value*/) {}
     // The file that one of them has become.

@@ -97,7 +97,7 @@ void CTakeAlong::OnTimesChanged() {
 // ---- Whole records ----
 
 void CTakeAlong::DownloadRecord(const std::wstring& folder, const std::vector<RecordRow>& rows,
-                                std::size_t unticked) {
+                                std::size_t left) {
     if (!CanWriteTo(folder)) return;
     leftOut_.clear();
     std::vector<CExportBatch::File> files;
@@ -108,7 +108,7 @@ void CTakeAlong::DownloadRecord(const std::wstring& folder, const std::vector<Re
                                             NameTimes(row.GetNotedStart(), row.GetNotedEnd()) +
                                             GetSuffix(settings_)});
     }
-    StartExports(std::move(files), names, GetLangText(L"Download"), unticked);
+    StartExports(std::move(files), names, GetLangText(L"Download"), left);
 }
 
 // ---- Cuts ----
@@ -223,12 +223,12 @@ bool CTakeAlong::HasRoom(const std::wstring& folder, std::uint64_t bytes, const 
 
 // The program may have been closed while the user chose a target.
 void CTakeAlong::StartExports(std::vector<CExportBatch::File> files, const std::vector<std::wstring>& records,
-                              const wchar_t* title, std::size_t unticked) {
+                              const wchar_t* title, std::size_t left) {
     if (isAppClosing_) return SetCutState(CUT_IDLE);
     unsaved_ = files.size();
     exports_.Start(std::move(files), settings_.VideoFormat);
     goOn_();
-    Around().ShowExports(title, records, unticked);
+    Around().ShowExports(title, records, left);
 }
 
 void CTakeAlong::StopDownload() { exports_.Stop(); }

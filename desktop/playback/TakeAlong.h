@@ -45,8 +45,7 @@ public:
 
     // The folder ends with '/'; so many other rows are neither ticked nor saved there. Like a cut it returns
     // when the user has closed the list of the files, and it is busy until the last of them has ended.
-    void DownloadRecord(const std::wstring& folder, const std::vector<RecordRow>& rows,
-                        std::size_t unticked = 0);
+    void DownloadRecord(const std::wstring& folder, const std::vector<RecordRow>& rows, std::size_t left = 0);
     // Ends cuts as well. Nothing is left of a file that isn't finished.
     void StopDownload();
     // Cuts or whole records.
@@ -87,7 +86,7 @@ private:
     bool HasRoom(const std::wstring& folder, std::uint64_t bytes, const wchar_t* refusal) const;
     // The records that the files come from have names for people.
     void StartExports(std::vector<CExportBatch::File> files, const std::vector<std::wstring>& records,
-                      const wchar_t* title, std::size_t unticked = 0);
+                      const wchar_t* title, std::size_t left = 0);
 
     const CAppConfig& settings_;
     const PlayWindows& windows_;

@@ -56,8 +56,8 @@ struct BrowserPage : IPlaybackSurroundings, IPlaybackWindows {
     void SelectSliceRecord(const ChosenRecord& record) override { pointedAt += ToUtf8(record.path) + "|"; }
     void PreviewStart(const ChosenRecord& record) override { pointedAt += ToUtf8(record.path) + "|"; }
     void ShowExports(const wchar_t* title, const std::vector<std::wstring>& records,
-                     std::size_t unticked) override {
-        exports->SetFileNames(records, unticked);
+                     std::size_t left) override {
+        exports->SetFileNames(records, left);
         exports->Show(title);
     }
     int GetFocusWindow() const override { return 2; }

@@ -135,6 +135,27 @@ TEST_F(RecordBrowser, PlaysARowOrItsGroup) {
     EXPECT_EQ(Notices(), "");
 }
 
+// Snapshots of a slow disk may hold the filter up, and another disk be searched and filtered meanwhile.
+TEST_F(RecordBrowser, ShowsNothingOfADiskThatWasFilteredBefore) {
+    AddRecords(8, 2);
+    ChooseDisk(1);
+    Click("Begin Search");
+    ChooseListed(0);
+    logic->videos.clear();
+    AddRecords(3, 1);
+    Click("Search");
+    for (int i = 0; i < 3; ++i) {
+        loops.Run(LumaplayBase::ML_PLAY);
+        logic->DeliverAll();
+        loops.Run(LumaplayBase::ML_MAIN);
+    }
+    EXPECT_EQ(List().model()->rowCount(), 3);
+    page->notices.clear();
+    Click("Begin Search");
+    EXPECT_EQ(Notices(), "Filter search done.|");
+    EXPECT_EQ(List().model()->rowCount(), 3);
+}
+
 TEST_F(RecordBrowser, FiltersBesideTheWindow) {
     AddRecords(12, 3);  // of three types in turn, from 12:00 to 14:00
     ChooseDisk(1);

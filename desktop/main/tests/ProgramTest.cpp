@@ -27,7 +27,9 @@ protected:
             << cmake.readAllStandardError().data();
     }
     void start() {
-        ::setenv("LC_ALL", "C.UTF-8", 1);  // its windows are known by their English titles
+        // Its windows are known by their English titles.
+        ::setenv("LC_ALL", "C.UTF-8", 1);
+        ::unsetenv("LANGUAGE");
         program_.setProcessChannelMode(QProcess::ForwardedChannels);
         program_.start(QString::fromStdString(place / "Vaultine"), QStringList());
         ASSERT_TRUE(program_.waitForStarted(-1));
