@@ -86,11 +86,19 @@ bool CRecordChoice::IsBeside(const CameraPlan& camera, const RecordRow& next, st
     return isOther && start + kChange < over && end > over + kChange;
 }
 
+// A copy counts as the record that it is one of.
+CameraPlan::Ids CRecordChoice::GetBefore(const Order& order, const PlayWindow& window) {
+    CameraPlan::Ids before;
+    for (const int row : window.before)
+        before.insert(static_cast<std::size_t>(order.originals[static_cast<std::size_t>(row)]));
+    return before;
+}
+
 ChosenRecord CRecordChoice::FindFollowing(const Order& order, const PlayWindow& window) {
     const ChosenRecord& ended = window.chosen;
     const CameraPlan camera = GetPlan(order, window);
     const auto row = static_cast<std::size_t>(ended.row);
-    CameraPlan::Ids leftOut(window.before.begin(), window.before.end());
+    CameraPlan::Ids leftOut = GetBefore(order, window);
     auto next = camera.GetNext(row, leftOut);
     const auto isBeside = [&] { return IsBeside(camera, order.rows[*next], *next, ended); };
     if (next && order.played.contains(static_cast<int>(*next))) {
@@ -109,11 +117,12 @@ ChosenRecord CRecordChoice::FindFollowing(const Order& order, const PlayWindow& 
 // No event that lies beside another record of its camera: it would lead to that, and that to the event again.
 ChosenRecord CRecordChoice::FindOther(const Order& order, const PlayWindow& window) {
     const RecordRow& ended = window.chosen.record;
+    const CameraPlan::Ids before = GetBefore(order, window);
     std::map<RecordRow::Camera, CameraPlan> cameras;
     for (const int row : GetRows(order, window.chosen, 1)) {
         const auto place = static_cast<std::size_t>(row);
         const RecordRow& record = order.rows[place];
-        if (record.IsOfCamera(ended) || record.streamKind != ended.streamKind || window.before.contains(row))
+        if (record.IsOfCamera(ended) || record.streamKind != ended.streamKind || before.contains(place))
             continue;
         auto found = cameras.find(record.GetCamera());
         if (found == cameras.end()) found = cameras.emplace(record.GetCamera(), GetCamera(order, row)).first;

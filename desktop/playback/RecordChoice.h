@@ -49,6 +49,8 @@ private:
     static std::vector<int> GetRows(const Order& order, const ChosenRecord& from, int step);
 
     static std::vector<TimedRecord> GetCamera(const Order& order, int row);
+    // What the window has come from.
+    static CameraPlan::Ids GetBefore(const Order& order, const PlayWindow& window);
     static CameraPlan GetPlan(const Order& order, const PlayWindow& ended);
     // Whether the next record was on before the end of this one and goes on behind it.
     static bool IsBeside(const CameraPlan& camera, const RecordRow& next, std::size_t nextRow,

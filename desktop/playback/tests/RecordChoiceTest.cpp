@@ -154,6 +154,18 @@ TEST(RecordChoice, GoesOnWhereTheLastRecordEnded) {
     }
 }
 
+// Two records have the same times, as in the night in which clocks are set back, and one is there as AVI,
+// too.
+TEST(RecordChoice, PlaysNoCopyOfWhatTheWindowCameFrom) {
+    Recorded recorded({{1, 0, 0, kHour}, {1, 0, 0, kHour}, {1, 0, 0, kHour}}, false);
+    std::vector<RecordRow>& rows = recorded.world.page->rows;
+    rows[0].fileKind = VEXO_OBJECT_AVI;  // of the third, for that is the smaller one
+    rows[0].bytes = 900;
+    rows[1].bytes = 2000;
+    rows[2].bytes = 1000;
+    EXPECT_EQ(watch(recorded, 0), "0 1");
+}
+
 // Several windows, which "One moment" has filled or the user one by one.
 TEST(RecordChoice, LeavesToAnotherWindowWhatThatShows) {
     const std::vector<Listed> records{{1, 0, 0, kHour},
