@@ -14,7 +14,6 @@
 #include "qzplay/Src/MediaTool/PreRecord.h"
 #include "qzplay/Src/MediaTool/Recorder.h"
 #include "qzplay/Src/NetSource/NetStreamSource.h"
-#include "qzplay/Src/PlayMethod/PlaySyncClock.h"
 
 namespace qzplay {
 namespace {

@@ -2,7 +2,6 @@
 // its own (PlayStreamSound), and the sync clock tells pictures what is heard.
 
 #include <cmath>
-#include <utility>
 
 #include "qzplay/Src/PlayMethod/PlayMethod.h"
 

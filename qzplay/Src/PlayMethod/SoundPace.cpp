@@ -154,7 +154,7 @@ void SoundPace::BeginPass(Pass& pass) {
 
 SoundPace::Use SoundPace::UseOf(Pass& pass, PlayFrameList::ConstIterator entry) {
     if (pass.stepping && pass.picture) return Use::Wait;  // it is heard when play goes on from there
-    if ((pass.picture || pass.soundOnly) && IsEarly(pass, entry)) return Use::Wait;
+    if ((pass.picture || (pass.soundOnly && screen_.last)) && IsEarly(pass, entry)) return Use::Wait;
     if (pass.isEarly && pass.soundQueued > kSoundLead) return Use::Wait;
     if (IsTooLittleToBegin(pass, *entry) && !pass.begins && !heard_.begins) {
         if (!heard_.gathersSince) heard_.gathersSince = clock_.Now();

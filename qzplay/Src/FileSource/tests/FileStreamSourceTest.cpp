@@ -15,6 +15,7 @@
 #include "infra/Utils/ModuleLoader.h"
 #include "infra/Utils/PackedTime.h"
 #include "qzplay/Src/Common/LastError.h"
+#include "qzplay/Src/Common/LocalDateTime.h"
 #include "qzplay/Src/FileSource/tests/Player.h"
 #include "qzplay/Src/FileSource/tests/RecordDisk.h"
 #include "qzplay/include/vexo.h"
@@ -486,7 +487,7 @@ TEST(FileStreamSource, ChecksTheRoomForItsIndex) {
     EXPECT_EQ(getLe<std::uint64_t>(&room[120]), static_cast<std::uint64_t>(key.position));
     EXPECT_EQ(getLe<std::uint32_t>(&room[128]), static_cast<std::uint32_t>(key.length));
     EXPECT_EQ(getLe<std::uint32_t>(&room[132]), 75u);
-    EXPECT_EQ(getLe<std::uint32_t>(&room[136]), key.absoluteTime);
+    EXPECT_EQ(getLe<std::uint32_t>(&room[136]), ToCallersSeconds(key.absoluteTime));
 }
 
 TEST(FileStreamSource, PlaysStreamsWithoutDates) {

@@ -541,6 +541,24 @@ TEST(PlaySound, APieceThatIsNotDueHoldsNoPictureUp) {
     EXPECT_NEAR(static_cast<double>(player.screen.shown.size()), 100, 5);
 }
 
+// A record can begin with sound. Somebody opens the output then, and the first picture takes long to decode.
+TEST(PlaySound, MayBeShortBeforeThereIsAPicture) {
+    Player player;
+    player.screen.hasSound = false;
+    for (int i = 0; i < 10; ++i) addSound(player, i, i * 40);
+    player.clock.run(0);
+    player.screen.hasSound = true;
+    player.screen.soundEnd = 0;
+    player.clock.run(40 * kMs);
+    EXPECT_TRUE(player.method.IsSoundShort());
+    EXPECT_TRUE(player.method.LeadBySound());
+    addSound(player, 10, 400);
+    player.decoder.add(0, 10);
+    player.clock.run(1'000 * kMs);
+    EXPECT_EQ(player.screen.heard.size(), 11u);
+    EXPECT_EQ(player.screen.shown.size(), 1u);
+}
+
 // A decoder that is held up brings pictures while the output is being filled with what comes next.
 TEST(PlaySound, AloneItMakesNoPictureLate) {
     Player player;
