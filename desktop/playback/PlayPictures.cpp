@@ -5,8 +5,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "desktop/base/LangText.h"
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlaybackSurroundings.h"
+
+using State = PlayWindow::State;
 
 // What was set for the pictures of a record goes with them: their zoom, the views of a fisheye. A jump inside
 // the record takes only the picture.
@@ -49,8 +52,12 @@ bool CPlayManagerUILogic::HasMoment(int id, PlayWindow& window, std::uint32_t sh
     const int hasMoment = isNear ? 1 : isBehindPause ? 0 : playLogic_->HasPictureAt(id, moment);
     if (hasMoment < 0) return true;
     window.chosen.moment = 0;
-    if (!hasMoment) CloseChannel(id);
-    return hasMoment != 0;
+    if (hasMoment) return true;
+    CloseChannel(id);
+    // Nobody knows when a record without an end was over: the list may have promised more than there is.
+    const auto isClosing = [](const auto& each) { return each.second.state == State::closing; };
+    if (std::ranges::all_of(windows_, isClosing)) Refuse(GetLangText(L"No record found!"));
+    return false;
 }
 
 void CPlayManagerUILogic::OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOINFO picture,

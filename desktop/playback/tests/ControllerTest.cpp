@@ -540,6 +540,20 @@ TEST(PlaybackController, SteersWhatPlays) {
              return before + "; " + w.Playing();
          },
          "0:0 1:1 2:2; 0:0"},
+        {"when none of them has the moment, that is told once",
+         [](World& w) {
+             std::vector<ChosenRecord> records = ChooseRecords(w.page->rows, {0, 1});
+             for (ChosenRecord& record : records) record.startAt = record.moment = 500;
+             w.controller->PlaySelectedRecords(0, records, 1, 0);
+             w.Settle();
+             w.Picture(0, 900);
+             w.Settle();
+             const std::string before = w.Playing() + w.page->notices;
+             w.Picture(1, 900);
+             w.Settle();
+             return before + "; " + w.Playing() + w.page->notices;
+         },
+         "1:1; No record found!"},
         {"beside them no window shows another moment, and one alone goes on through the list",
          [](World& w) {
              w.Play(0, {0, 1, 2, 3});
