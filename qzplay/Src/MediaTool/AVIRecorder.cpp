@@ -43,7 +43,9 @@ bool CAVIRecorder::LearnRate(double passed) {
     constexpr double kFirstSeconds = 10'000, kNoticed = 60;
     constexpr std::uint64_t kParts = 2;  // most cameras keep a whole or a half one
     learnsRate_ = passed <= kFirstSeconds;
-    const bool isFaster = passed > 0 && came_ * IntervalOf(told_) - passed > kNoticed;
+    // Where pictures are far apart, jitter is larger than that, but less than one of them.
+    const double interval = IntervalOf(told_);
+    const bool isFaster = passed > 0 && came_ * interval - passed > std::max(kNoticed, interval);
     const double kept = std::min(kSecond * came_ / passed, kSecond);
     const Rate rate = isFaster ? Rate(std::llround(std::ceil(kParts * kept - 0.1)), kParts) : told_;
     return std::exchange(rate_, rate) != rate;

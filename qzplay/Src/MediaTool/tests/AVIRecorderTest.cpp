@@ -136,6 +136,30 @@ TEST(AVIRecorder, KeepsSoundAndPictureTogether) {
     }
 }
 
+// Where the first pictures came late, all behind them seem to be faster.
+TEST(AVIRecorder, KeepsTheRateOfItsRecordWhereTheFirstPicturesCameLate) {
+    constexpr int kRate = 8, kLate = 80;
+    const testkit::TempFolder folder;
+    const auto path = folder / "record.avi";
+    CRecorder recorder;
+    ASSERT_EQ(recorder.Open({RecordType::AVI, path.string(), {}, {}}, std::make_shared<NoEvents>()), 1);
+    for (int picture = 0; picture < 30 * kRate; ++picture) {
+        std::vector<std::uint8_t> bytes(100, 1);
+        SP_FRAME_INFO frame;
+        frame.type = FrameType::Video;
+        frame.timeStamp = static_cast<std::uint16_t>(picture * 1000 / kRate + (picture < kRate ? kLate : 0));
+        frame.payload = bytes.data();
+        frame.payloadLength = static_cast<int>(bytes.size());
+        frame.encodeType = VideoCodec::H264;
+        frame.subType = picture == 0 ? VideoSubType::Key : VideoSubType::Predicted;
+        frame.frameRate = kRate;
+        frame.width = frame.height = 64;
+        EXPECT_EQ(recorder.Write(frame), IDataRecorder::Written);
+    }
+    ASSERT_EQ(recorder.Close(), 1);
+    EXPECT_EQ(readPlaces(path).pictures, 30 * kRate);
+}
+
 // Sound of 7984 samples a second that says it has 8000. Of each packet ffprobe tells when it is heard.
 TEST(Recorder, KeepsSoundOfASlowClockWithItsPictures) {
     constexpr int kMinutes = 10, kFrames = kMinutes * 60 * 1000 / kInterval;
