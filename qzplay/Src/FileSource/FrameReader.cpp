@@ -297,7 +297,10 @@ void CFrameReader::EndGroup() {
 bool CFrameReader::ReadThroughParser(FrameNode& entry, int mode) {
     int result = ParserResult::NotYet;
     while (result == ParserResult::NotYet) {
-        if (IsSeekAsked() || stop_.stop_requested()) return false;
+        if (IsSeekAsked() || stop_.stop_requested()) {
+            canGoOn_ = false;  // those behind this frame may build on it
+            return false;
+        }
         result = index_.parser.ReadFrame(entry);
     }
     if (result != ParserResult::Ok) {

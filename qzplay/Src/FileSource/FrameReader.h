@@ -170,7 +170,7 @@ private:
     std::optional<Target> finding_;  // the seek for which a place is looked for
     std::optional<Target> found_;    // the last one that led there
     CIndexAhead ahead_;
-    bool canGoOn_ = true;  // the decoder has the numbers that the index tells
+    bool canGoOn_ = true;  // the decoder has all frames up to here, with the numbers that the index tells
     bool isLost_ = false;  // what was to be read last can't be: a bad place, or the disk is gone
     struct {
         std::int64_t begin = 0, bytes = 0;

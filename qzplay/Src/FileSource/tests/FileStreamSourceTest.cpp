@@ -6,6 +6,7 @@
 #include <atomic>
 #include <chrono>
 #include <filesystem>
+#include <functional>
 #include <random>
 #include <semaphore>
 #include <thread>
@@ -776,6 +777,7 @@ public:
             explicit File(BadSector& from) : disk(from) {}
             std::int64_t length() override { return std::ssize(disk.bytes); }
             std::size_t readAt(std::int64_t position, std::span<std::uint8_t> out) override {
+                if (disk.onRead) disk.onRead();
                 const std::int64_t bad = length() / 2;
                 const bool isBad = position >= bad && position < bad + disk.badBytes;
                 const std::int64_t end = isBad ? position : position < bad ? bad : length();
@@ -793,6 +795,7 @@ public:
     const Bytes bytes;
     std::atomic<std::int64_t> badBytes = 512;
     std::atomic<int> tries = 0;  // in vain
+    std::function<void()> onRead;
 };
 
 // The index leaves them out: play comes to its end as if nothing were missing.
@@ -1039,6 +1042,32 @@ TEST(FileStreamSource, StopsBehindThePlaceThatIsBeingRead) {
         for (int i = 0; i < 200 && !isClosed; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     EXPECT_LT(tries, 40);
+}
+
+// A decoder that goes on from where it is needs the frame, too, that was just being read when a seek came.
+// Here that takes more than one try: the headers of its picture are looked for in all key frames before.
+TEST(FileStreamSource, LosesNoFrameToASeekThatComesMeanwhile) {
+    struct Decoder : Player {
+        bool GoOn(int) override { return true; }
+    };
+    const testkit::TempFolder folder;
+    const std::string path = folder / "record.mp4";
+    std::filesystem::copy_file(testkit::clip("keys.mp4"), path);
+    BadSector disk(testkit::readFile(path));
+    disk.badBytes = 0;
+    std::atomic<bool> isSeekDue = false;
+    Decoder player;
+    disk.onRead = [&] {
+        if (isSeekDue.exchange(false)) player.source.SeekByFrame(90);
+    };
+    const auto hook = Quzon::Infra::hookFileSystem(path, disk);
+    ASSERT_TRUE(player.open(path));
+    ASSERT_TRUE(player.waitForIndex());
+    player.source.SeekByFrame(90);
+    isSeekDue = true;
+    ASSERT_EQ(player.source.Start(), 1);
+    EXPECT_EQ(numbers(player.playToEnd()), range(90, 99));
+    EXPECT_FALSE(isSeekDue);
 }
 
 // For the race detector above all.
