@@ -41,7 +41,7 @@ void CFrameDropping::SetMode(int mode) {
 void CFrameDropping::Reset() {
     const std::lock_guard lock(mutex_);
     adaption_ = {};
-    keyFramesOnly_ = false;
+    keyFramesOnly_ = wereKeyFramesOnly_ = false;
 }
 
 bool CFrameDropping::KeyFramesOnly() const {
@@ -51,9 +51,9 @@ bool CFrameDropping::KeyFramesOnly() const {
 
 bool CFrameDropping::EndsKeyFramesOnly(float speed) {
     const std::lock_guard lock(mutex_);
-    const bool were =
-        std::exchange(keyFramesOnly_, keyFramesOnly_ && DecodesKeyFramesOnly(speed * frameRate_));
-    return were && !keyFramesOnly_;
+    if (DecodesKeyFramesOnly(speed * frameRate_)) return false;
+    keyFramesOnly_ = false;
+    return std::exchange(wereKeyFramesOnly_, false);
 }
 
 bool CFrameDropping::DecodesKeyFramesOnly(double rate) const {
@@ -66,6 +66,7 @@ bool CFrameDropping::Skips(const SP_FRAME_INFO& frame, int lastDecoded, const Pl
     pixels_ = pixelsOf(frame);
     frameRate_ = play.frameRate;
     keyFramesOnly_ = DecodesKeyFramesOnly(play.speed * play.frameRate);
+    wereKeyFramesOnly_ = wereKeyFramesOnly_ || keyFramesOnly_;
     if (keyFramesOnly_) return SkipsAllButKeys(frame, lastDecoded, play);
     if (mode_ != DecodeMode::Adaptive && mode_ != DecodeMode::AdaptiveToo) return false;
     if (TooFastForAll(frame, play)) return ThrowFrameDetailAdaption(frame, play);

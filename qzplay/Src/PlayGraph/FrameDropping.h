@@ -43,7 +43,7 @@ public:
     // Whether only key frames are decoded at the moment.
     bool KeyFramesOnly() const;
     // The mode or the speed was changed. True when that ends a time of key frames alone, as far as the next
-    // frames are like the last one.
+    // frames are like the last one. The source may have asked about some of these already.
     bool EndsKeyFramesOnly(float speed);
     // For a decoded picture: 0 for no opinion, else `thrown` tells whether it may be left out.
     int ThrowDeepAdaption(const SP_FRAME_INFO& frame, std::int64_t now, int& thrown);
@@ -63,6 +63,7 @@ private:
     mutable std::mutex mutex_;  // guards all below
     int mode_ = DecodeMode::Everything;
     bool keyFramesOnly_ = false;
+    bool wereKeyFramesOnly_ = false;  // and nobody has been told that this is over
     // Of the last frame.
     std::int64_t pixels_ = 0;
     double frameRate_ = 0;

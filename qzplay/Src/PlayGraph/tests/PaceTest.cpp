@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <optional>
+#include <string>
 
 #include "qzplay/Src/PlayGraph/FrameDropping.h"
 #include "qzplay/Src/PlayGraph/PossibleSpeed.h"
@@ -81,6 +82,32 @@ TEST(FrameDropping, AdaptiveModeKeepsUpAndShowsSomething) {
     EXPECT_GT(decoded, 5'000) << "drops no more than it must";
     EXPECT_LE(longestGap, 40'000);
     EXPECT_GT(shown, 1'000);
+}
+
+// Who changes the mode or the speed learns it, although the source may have asked for a frame before that.
+TEST(FrameDropping, TellsOnceThatKeyFramesAloneHaveEnded) {
+    const SP_FRAME_INFO frame = picture(VideoSubType::Predicted, 7);
+    for (const int mode : {DecodeMode::KeyFramesWhenFast, DecodeMode::KeyFrames}) {
+        for (const bool isSourceFirst : {false, true}) {
+            SCOPED_TRACE(std::to_string(mode) + (isSourceFirst ? ", behind the source" : ""));
+            CFrameDropping dropping;
+            CFrameDropping::Play play;
+            dropping.SetMode(mode);
+            EXPECT_FALSE(dropping.EndsKeyFramesOnly(1));
+            play.speed = 64;
+            EXPECT_TRUE(dropping.Skips(frame, 6, play));
+            EXPECT_FALSE(dropping.EndsKeyFramesOnly(32));
+
+            play.speed = 1;
+            if (mode == DecodeMode::KeyFrames) dropping.SetMode(DecodeMode::Everything);
+            if (isSourceFirst) {
+                EXPECT_FALSE(dropping.Skips(frame, 6, play));
+            }
+            EXPECT_TRUE(dropping.EndsKeyFramesOnly(1));
+            EXPECT_FALSE(dropping.KeyFramesOnly());
+            EXPECT_FALSE(dropping.EndsKeyFramesOnly(1));
+        }
+    }
 }
 
 // Reading and decoding a picture takes 10 ms, whoever holds play back, and whatever the recorder's clock
