@@ -182,17 +182,6 @@ Stream streamOf(std::uint8_t choice, Bytes data) {
 class Digest {
 public:
     void add(const SP_FRAME_INFO& frame) {
-        // A stream inside another one is parsed behind that, so what can't be read of the outer one may be
-        // told before frames that came earlier: of these only the number counts, and what they hold.
-        const bool hasPlace = frame.streamType != StreamType::Ssav;
-        const std::uint64_t before = std::exchange(ordered_, hasPlace ? ordered_ : 0);
-        addAll(frame);
-        if (!hasPlace) others_ += std::exchange(ordered_, before);
-    }
-    std::uint64_t value() const { return ordered_ ^ others_; }
-
-private:
-    void addAll(const SP_FRAME_INFO& frame) {
         for (const int value :
              {frame.type, frame.subType, frame.status, frame.number, frame.width, frame.height})
             add(&value, sizeof(value));
@@ -204,13 +193,14 @@ private:
         add(frame.frame + frame.ext.gridTableOffset, frame.ext.gridTableSize);
         add(frame.frame + frame.ext.tableOffsetB4, frame.ext.tableSizeB4);
     }
+    std::uint64_t value = 0;
+
+private:
     void add(const void* data, int length) {
         if (length < 0) std::abort();
         for (int i = 0; data && i < length; ++i)
-            ordered_ = ordered_ * 31 + static_cast<const std::uint8_t*>(data)[i];
+            value = value * 31 + static_cast<const std::uint8_t*>(data)[i];
     }
-
-    std::uint64_t ordered_ = 0, others_ = 0;
 };
 
 void takeFrames(int handle, Digest& digest) {
@@ -238,7 +228,7 @@ std::uint64_t parse(const Stream& stream, std::size_t piece) {
     SP_FlushBuffer(handle);
     takeFrames(handle, digest);
     SP_Destroy(handle);
-    return digest.value();
+    return digest.value;
 }
 
 // Packets of RTP, one with each input: a byte chooses the medium, another one the length.

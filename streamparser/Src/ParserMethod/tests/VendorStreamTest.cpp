@@ -291,6 +291,22 @@ TEST(VendorStreams, WrappedStreamsWaitForTheirHeader) {
     EXPECT_EQ(framesOf(StreamType::Ssav, late).size(), pieces.size());
 }
 
+// However the stream comes in, what can't be read stands behind the frames before it.
+TEST(VendorStreams, DamageAroundAnotherStreamKeepsItsPlace) {
+    const auto pieces = VendorStreams::piecesFor({.name = "", .type = 0, .build = nullptr}, 3);
+    Stream stream = build("SSAV, Hik private", pieces);
+    const Stream whole = stream;
+    stream.insert(stream.end(), {'S', 'S', 'A', 'V'});
+    stream.insert(stream.end(), 40, 0xFF);
+    stream.insert(stream.end(), whole.begin(), whole.end());
+    for (const std::size_t piece : {0, 1, 1000}) {
+        std::string order;
+        for (const SeenFrame& frame : framesOf(StreamType::Ssav, stream, piece))
+            order += frame.info.status == FrameStatus::Damaged ? '-' : 'f';
+        EXPECT_EQ(order, "fff-fff") << piece;
+    }
+}
+
 // Their lengths have 16 bits.
 TEST(VendorStreams, LargeUnitsStayWhole) {
     std::vector<Piece> pieces = VendorStreams::piecesFor({.name = "", .type = 0, .build = nullptr}, 3);

@@ -68,6 +68,16 @@ void CSsavStream::EndParse(const CLogicData& input) {
         inner_->ParseData(innerInput_, *this);
 }
 
+// What can't be read comes behind the frames of the inner stream that came before it.
+int CSsavStream::DeliverFrame(SP_FRAME_INFO& frame) {
+    if (frame.frame && inner_) {
+        isInnerAhead_ = true;
+        inner_->ParseData(innerInput_, *this);
+        isInnerAhead_ = false;
+    }
+    return CHeaderStream::DeliverFrame(frame);
+}
+
 int CSsavStream::OnFrame(SP_FRAME_INFO& frame) {
     const auto outside = [this](std::int64_t position) {
         const auto behind = std::ranges::upper_bound(pieces_, position, {}, &Piece::inner);
@@ -76,6 +86,7 @@ int CSsavStream::OnFrame(SP_FRAME_INFO& frame) {
     const std::int64_t payload = frame.payloadPosition;
     frame.framePosition = outside(frame.framePosition);
     frame.payloadPosition = outside(payload);
+    if (isInnerAhead_) buffers_.Push(OwnBytes(frame));
     return CStreamParseBase::DeliverFrame(frame);
 }
 

@@ -19,6 +19,7 @@ public:
 protected:
     void TakePayload(const CLogicData& input, HeaderedFrame& header, SP_FRAME_INFO& frame) override;
     void EndParse(const CLogicData& input) override;
+    int DeliverFrame(SP_FRAME_INFO& frame) override;
 
 private:
     int OnFrame(SP_FRAME_INFO& frame) override;
@@ -26,6 +27,7 @@ private:
     bool isMarked_ = false;
     std::unique_ptr<IStreamAnalzyer> inner_;
     CLogicData innerInput_;
+    bool isInnerAhead_ = false;  // it goes on before anyone takes the frames that it gives now
     // Where the inner stream lies in the outer one.
     struct Piece {
         std::int64_t inner, outer;
